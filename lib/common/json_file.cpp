@@ -1,0 +1,97 @@
+#include "common/json_file.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <boost/property_tree/json_parser.hpp>
+#include <cerrno>
+#include <cstring>
+#include <fstream>
+#include <sstream>
+
+namespace quorvex {
+namespace {
+
+constexpr int maxNesting = 100;
+
+void checkNesting(const std::string& text) {
+  int depth = 0;
+  bool inString = false;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const char c = text[i];
+    if (inString) {
+      if (c == '\\')
+        ++i;
+      else if (c == '"')
+        inString = false;
+    } else if (c == '"') {
+      inString = true;
+    } else if (c == '[' || c == '{') {
+      if (++depth > maxNesting) throw std::runtime_error("JSON is nested too deeply");
+    } else if (c == ']' || c == '}') {
+      --depth;
+    }
+  }
+}
+
+[[noreturn]] void fail(const std::string& what, const std::string& path) {
+  throw std::runtime_error(what + " " + path + ": " + std::strerror(errno));
+}
+
+void writeAll(int file, const std::string& text, const std::string& path) {
+  for (std::size_t done = 0; done < text.size();) {
+    const ssize_t n = write(file, text.data() + done, text.size() - done);
+    if (n < 0 && errno == EINTR) continue;
+    if (n < 0) fail("cannot write", path);
+    done += n;
+  }
+}
+
+}  // namespace
+
+ptree parseJson(const std::string& text) {
+  checkNesting(text);
+  std::istringstream in(text);
+  ptree tree;
+  boost::property_tree::read_json(in, tree);
+  return tree;
+}
+
+std::string writeJson(const ptree& tree, bool indented) {
+  std::ostringstream out;
+  boost::property_tree::write_json(out, tree, indented);
+  return out.str();
+}
+
+ptree readJsonFile(const std::string& path) {
+  std::ifstream in(path, std::ios::binary);
+  if (!in) fail("cannot read", path);
+  return parseJson(std::string(std::istreambuf_iterator<char>(in), {}));
+}
+
+void writeJsonFile(const std::string& path, const ptree& tree) {
+  const std::string text = writeJson(tree);
+  const std::string fresh = path + ".tmp";
+  const int file = open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
+  if (file < 0) fail("cannot write", fresh);
+  try {
+    writeAll(file, text, fresh);
+    if (fsync(file) != 0) fail("cannot write", fresh);
+  } catch (...) {
+    close(file);
+    unlink(fresh.c_str());
+    throw;
+  }
+  close(file);
+  if (rename(fresh.c_str(), path.c_str()) != 0) fail("cannot replace", path);
+
+  // The new name is on the disk only once its folder is.
+  const std::size_t slash = path.rfind('/');
+  const std::string folder = slash == std::string::npos ? "." : path.substr(0, slash + 1);
+  if (const int dir = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); dir >= 0) {
+    fsync(dir);
+    close(dir);
+  }
+}
+
+}  // namespace quorvex

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <boost/property_tree/ptree.hpp>
+#include <string>
+
+namespace quorvex {
+
+using boost::property_tree::ptree;
+
+// All text from outside is parsed here. Throws std::runtime_error for text that is not JSON or is nested
+// deeper than 100 levels: the reader recurses once for each level, and the stack would not last.
+ptree parseJson(const std::string& text);
+
+std::string writeJson(const ptree& tree, bool indented = true);
+
+// Throws std::runtime_error when the file cannot be read or is not JSON.
+ptree readJsonFile(const std::string& path);
+
+// The file is either the old or the new one, also when the power goes. Throws std::runtime_error.
+void writeJsonFile(const std::string& path, const ptree& tree);
+
+}  // namespace quorvex

@@ -1,0 +1,197 @@
+#include "common/logger.h"
+
+#include <atomic>
+#include <boost/core/null_deleter.hpp>
+#include <boost/log/attributes/clock.hpp>
+#include <boost/log/core.hpp>
+#include <boost/log/expressions.hpp>
+#include <boost/log/expressions/formatters/date_time.hpp>
+#include <boost/log/sinks/sync_frontend.hpp>
+#include <boost/log/sinks/text_file_backend.hpp>
+#include <boost/log/sinks/text_ostream_backend.hpp>
+#include <boost/log/sources/global_logger_storage.hpp>
+#include <boost/log/sources/record_ostream.hpp>
+#include <boost/log/sources/severity_channel_logger.hpp>
+#include <boost/log/support/date_time.hpp>
+#include <boost/make_shared.hpp>
+#include <iostream>
+#include <map>
+#include <mutex>
+#include <vector>
+
+#include "common/json_file.h"
+
+namespace expr = boost::log::expressions;
+namespace sinks = boost::log::sinks;
+namespace keywords = boost::log::keywords;
+
+BOOST_LOG_INLINE_GLOBAL_LOGGER_CTOR_ARGS(g_logger,
+                                         boost::log::sources::severity_channel_logger_mt<severity_level>,
+                                         (keywords::channel = "SYS"))
+BOOST_LOG_ATTRIBUTE_KEYWORD(severityOf, "Severity", severity_level)
+BOOST_LOG_ATTRIBUTE_KEYWORD(channelOf, "Channel", std::string)
+
+std::ostream& operator<<(std::ostream& out, severity_level severity) {
+  if (severity >= Trace && severity <= Error) return out << "TDIWE"[severity];
+  return out << static_cast<int>(severity);
+}
+
+namespace {
+
+// A line passes when its channel's threshold or the level of the whole sink is met.
+struct Filter {
+  std::map<std::string, int> thresholds;
+  int level = Warning;
+
+  bool passes(severity_level severity, const std::string& channel) const {
+    if (severity >= level) return true;
+    const auto found = thresholds.find(channel);
+    return found != thresholds.end() && severity >= found->second;
+  }
+};
+
+// "SYS:2,NET:2". Entries without a colon or a whole number are skipped.
+void parseFilter(const std::string& text, Filter& filter) {
+  std::istringstream entries(text);
+  for (std::string entry; std::getline(entries, entry, ',');) {
+    const std::size_t colon = entry.find(':');
+    if (colon == std::string::npos) continue;
+    std::istringstream number(entry.substr(colon + 1));
+    if (int threshold; number >> threshold && (number >> std::ws).eof())
+      filter.thresholds[entry.substr(0, colon)] = threshold;
+  }
+}
+
+struct Sink {
+  Filter filter;
+  boost::shared_ptr<sinks::sink> sink;
+};
+using Sinks = std::vector<Sink>;
+
+template <class Backend>
+Sink makeSink(const boost::shared_ptr<Backend>& backend, const Filter& filter) {
+  auto sink = boost::make_shared<sinks::synchronous_sink<Backend>>(backend);
+  sink->set_formatter(
+      expr::stream << expr::format_date_time<boost::posix_time::ptime>("TimeStamp", "%y/%m/%d %H:%M:%S.%f")
+                   << ' ' << severityOf << " <" << channelOf << "> " << expr::smessage);
+  sink->set_filter([filter](const boost::log::attribute_value_set& record) {
+    const auto severity = record[severityOf];
+    const auto channel = record[channelOf];
+    return severity && channel && filter.passes(*severity, *channel);
+  });
+  return {filter, sink};
+}
+
+Sink consoleSink(const Filter& filter) {
+  auto backend = boost::make_shared<sinks::text_ostream_backend>();
+  backend->add_stream(boost::shared_ptr<std::ostream>(&std::clog, boost::null_deleter()));
+  return makeSink(backend, filter);
+}
+
+Sink fileSink(const Filter& filter) {
+  auto backend = boost::make_shared<sinks::text_file_backend>(
+      keywords::file_name = "logs/quorvex_%Y-%m-%d.log", keywords::open_mode = std::ios::out | std::ios::app,
+      keywords::time_based_rotation = sinks::file::rotation_at_time_point(0, 0, 0),
+      keywords::auto_flush = true);
+  return makeSink(backend, filter);
+}
+
+// The sinks in force. Until the first initLog, warnings and errors go to standard error.
+class Sinking {
+ public:
+  static Sinking& instance() {
+    static Sinking* const sinking = new Sinking;  // threads may log until the very end
+    return *sinking;
+  }
+
+  bool wanted(severity_level severity, const char* channel) const {
+    const auto sinks = std::atomic_load(&sinks_);
+    for (const Sink& sink : *sinks)
+      if (sink.filter.passes(severity, channel)) return true;
+    return false;
+  }
+
+  void replace(Sinks sinks) {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    const auto core = boost::log::core::get();
+    const auto fresh = std::make_shared<const Sinks>(std::move(sinks));
+    for (const Sink& sink : *fresh) core->add_sink(sink.sink);
+    const auto old = std::atomic_exchange(&sinks_, fresh);
+    for (const Sink& sink : *old) core->remove_sink(sink.sink);
+    reported_ = false;
+  }
+
+ private:
+  Sinking() {
+    const auto core = boost::log::core::get();
+    core->add_global_attribute("TimeStamp", boost::log::attributes::local_clock());
+    // A full disk must not stop the doors: say it once and go on.
+    core->set_exception_handler([this] {
+      if (reported_.exchange(true)) return;
+      try {
+        throw;
+      } catch (const std::exception& e) {
+        std::cerr << "cannot write the log: " << e.what() << std::endl;
+      }
+    });
+    replace({consoleSink(Filter{})});
+  }
+
+  std::mutex mutex_;  // one replacement at a time
+  std::shared_ptr<const Sinks> sinks_ = std::make_shared<const Sinks>();
+  std::atomic<bool> reported_{false};
+};
+
+void setDefault(quorvex::ptree& tree) {
+  for (const std::string sink : {"console", "file"}) {
+    tree.put(sink + ".enable", sink == "file");
+    tree.put(sink + ".filter", "SYS:2,NET:2,WEB:2");
+    tree.put(sink + ".level", 3);
+  }
+}
+
+quorvex::ptree load(const std::string& file) {
+  try {
+    return quorvex::readJsonFile(file);
+  } catch (const std::exception& e) {
+    log(Warning, "SYS") << "failed to load log config: " << e.what();
+  }
+  quorvex::ptree tree;
+  setDefault(tree);
+  try {
+    quorvex::writeJsonFile(file, tree);
+  } catch (const std::exception& e) {
+    log(Warning, "SYS") << "failed to save log config: " << e.what();
+  }
+  return tree;
+}
+
+Filter readFilter(const quorvex::ptree& tree, const std::string& sink) {
+  Filter filter;
+  parseFilter(tree.get(sink + ".filter", ""), filter);
+  filter.level = tree.get(sink + ".level", 2);
+  return filter;
+}
+
+}  // namespace
+
+LogLine::LogLine(severity_level severity, const char* channel) : severity_(severity), channel_(channel) {
+  if (Sinking::instance().wanted(severity, channel)) text_ = std::make_unique<std::ostringstream>();
+}
+
+LogLine::~LogLine() {
+  if (!text_) return;
+  BOOST_LOG_CHANNEL_SEV(g_logger::get(), std::string(channel_), severity_) << text_->str();
+}
+
+namespace quorvex {
+
+void Logger::initLog(const std::string& file) {
+  const ptree tree = load(file);
+  Sinks sinks;
+  if (tree.get("console.enable", false)) sinks.push_back(consoleSink(readFilter(tree, "console")));
+  if (tree.get("file.enable", false)) sinks.push_back(fileSink(readFilter(tree, "file")));
+  Sinking::instance().replace(std::move(sinks));
+}
+
+}  // namespace quorvex
