@@ -1,0 +1,149 @@
+#include "database/connection.h"
+
+#include <sqlite3.h>
+
+#include "common/logger.h"
+#include "database/database_exception.h"
+#include "database/id_list.h"
+
+namespace quorvex::database {
+namespace {
+
+constexpr int busyTimeoutMs = 60000;
+constexpr std::size_t mostIdleStatements = 300;
+
+std::string codeName(int code) {
+  static const char* const names[] = {
+      "SQLITE_OK",       "SQLITE_ERROR",   "SQLITE_intERNAL", "SQLITE_PERM",     "SQLITE_ABORT",
+      "SQLITE_BUSY",     "SQLITE_LOCKED",  "SQLITE_NOMEM",    "SQLITE_READONLY", "SQLITE_intERRUPT",
+      "SQLITE_IOERR",    "SQLITE_CORRUPT", "SQLITE_NOTFOUND", "SQLITE_FULL",     "SQLITE_CANTOPEN",
+      "SQLITE_PROTOCOL", "SQLITE_EMPTY",   "SQLITE_SCHEMA",   "SQLITE_TOOBIG",   "SQLITE_CONSTRAint",
+      "SQLITE_MISMATCH", "SQLITE_MISUSE",  "SQLITE_NOLFS",    "SQLITE_AUTH",     "SQLITE_FORMAT",
+      "SQLITE_RANGE"};
+  return code >= 0 && code < static_cast<int>(std::size(names)) ? names[code] : "UNKNOWN_ERROR";
+}
+
+}  // namespace
+
+SqliteException::SqliteException(int code, const std::string& text)
+    : code_(code), message_(codeName(code) + "[" + std::to_string(code) + "]: " + text) {}
+
+SqliteException::SqliteException(sqlite3* database)
+    : SqliteException(sqlite3_errcode(database), sqlite3_errmsg(database)) {}
+
+Database::Database(const std::string& path, const std::string& key) {
+  const int result = sqlite3_open(path.c_str(), &handle_);
+  if (result != SQLITE_OK) {
+    const SqliteException error(result, handle_ ? sqlite3_errmsg(handle_) : "");
+    sqlite3_close_v2(handle_);
+    throw error;
+  }
+  sqlite3_busy_timeout(handle_, busyTimeoutMs);
+  if (!key.empty()) sqlite3_key(handle_, key.data(), static_cast<int>(key.size()));
+  registerIdList(handle_);
+}
+
+Database::~Database() {
+  for (const auto& [sql, statement] : idle_) sqlite3_finalize(statement);
+  sqlite3_close_v2(handle_);
+}
+
+sqlite3_stmt* Database::take(const std::string& sql) {
+  const auto found = idle_.find(sql);
+  if (found != idle_.end()) {
+    sqlite3_stmt* const statement = found->second;
+    idle_.erase(found);
+    return statement;
+  }
+  sqlite3_stmt* statement = nullptr;
+  if (sqlite3_prepare_v2(handle_, sql.data(), static_cast<int>(sql.size()), &statement, nullptr) != SQLITE_OK)
+    throw SqliteException(handle_);
+  return statement;
+}
+
+void Database::giveBack(const std::string& sql, sqlite3_stmt* statement) {
+  sqlite3_reset(statement);
+  sqlite3_clear_bindings(statement);
+  if (idle_.size() < mostIdleStatements)
+    idle_.emplace(sql, statement);
+  else
+    sqlite3_finalize(statement);
+}
+
+Connection::Connection(std::string path, std::string key, bool foreignKeys, bool attachArchive)
+    : path_(std::move(path)),
+      key_(std::move(key)),
+      foreignKeys_(foreignKeys),
+      attachArchive_(attachArchive) {}
+
+Connection::~Connection() = default;
+
+bool Connection::open() {
+  close();
+  if (path_.empty()) return false;
+  try {
+    if (!key_.empty()) log(Debug, "SYS") << "try open encrypted database.";
+    database_ = std::make_shared<Database>(path_, key_);
+    execute("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");
+    execute(foreignKeys_ ? "PRAGMA foreign_keys = ON" : "PRAGMA foreign_keys = OFF");
+    if (attachArchive_) attachArchive();
+    return true;
+  } catch (const SqliteException& e) {
+    log(Error, "SYS") << e.what();
+    close();
+    return false;
+  }
+}
+
+void Connection::close() {
+  database_.reset();
+}
+
+void Connection::attachArchive() {
+  const std::string archive = path_ + ".log.bk";
+  const std::string sql = "ATTACH DATABASE ? AS 'backup' KEY ?";
+  sqlite3_stmt* const statement = database_->take(sql);
+  sqlite3_bind_text(statement, 1, archive.data(), static_cast<int>(archive.size()), SQLITE_TRANSIENT);
+  sqlite3_bind_text(statement, 2, key_.data(), static_cast<int>(key_.size()), SQLITE_TRANSIENT);
+  const bool attached = sqlite3_step(statement) == SQLITE_DONE;
+  const SqliteException error(database_->handle());
+  sqlite3_finalize(statement);
+  if (!attached) throw error;
+  execute("PRAGMA backup.journal_mode = WAL; PRAGMA backup.synchronous = NORMAL");
+}
+
+void Connection::execute(const std::string& sql) {
+  if (!database_) throw SqliteException(SQLITE_MISUSE, "Database not open");
+  char* text = nullptr;
+  const int result = sqlite3_exec(database_->handle(), sql.c_str(), nullptr, nullptr, &text);
+  const std::unique_ptr<char, decltype(&sqlite3_free)> owner(text, sqlite3_free);
+  if (result != SQLITE_OK) throw SqliteException(result, text ? text : "");
+}
+
+void Connection::beginTransaction() {
+  if (!database_) throw DatabaseException(66639);
+  try {
+    execute("BEGIN IMMEDIATE TRANSACTION");
+  } catch (const SqliteException& e) {
+    log(Error, "SYS") << e.what();
+    throw DatabaseException(DatabaseException::_TRANSACTION_BEGIN_ERROR, e.what());
+  }
+}
+
+void Connection::commitTransaction(bool commit) {
+  if (!database_) throw DatabaseException(66639);
+  try {
+    execute(commit ? "COMMIT TRANSACTION" : "ROLLBACK TRANSACTION");
+  } catch (const SqliteException& e) {
+    log(Error, "SYS") << e.what();
+    // An open transaction would swallow the thread's later writes.
+    if (inTransaction()) sqlite3_exec(database_->handle(), "ROLLBACK", nullptr, nullptr, nullptr);
+    throw DatabaseException(DatabaseException::_TRANSACTION_END_ERROR, e.what());
+  }
+}
+
+bool Connection::inTransaction() const {
+  return database_ && !sqlite3_get_autocommit(database_->handle());
+}
+
+}  // namespace quorvex::database

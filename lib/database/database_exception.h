@@ -1,0 +1,30 @@
+#pragma once
+
+#include <exception>
+#include <string>
+
+namespace quorvex::database {
+
+// The error of the database layer and of every store. It carries a result code of the program-wide table;
+// what() is that code's text, details() also says what the engine or the store had to add.
+class DatabaseException : public std::exception {
+ public:
+  enum : int {
+    _TRANSACTION_BEGIN_ERROR = 66644,
+    _TRANSACTION_END_ERROR = 66645,
+    _SCHEMA_UPDATE_ERROR = 66646,
+    _QUERY_COMPILE_ERROR = 196608,
+  };
+
+  explicit DatabaseException(int code, const std::string& detail = "");
+
+  int errorCode() const { return code_; }
+  const char* what() const noexcept override;
+  const std::string& details() const { return details_; }
+
+ private:
+  int code_;
+  std::string details_;
+};
+
+}  // namespace quorvex::database

@@ -1,0 +1,54 @@
+#include "database/transaction.h"
+
+#include "common/logger.h"
+#include "database/connection.h"
+#include "database/database_exception.h"
+
+namespace quorvex::database {
+namespace {
+
+// Savepoints of one name nest like a stack.
+void savepoint(Connection* connection, const char* sql, int failure) {
+  try {
+    connection->execute(sql);
+  } catch (const SqliteException& e) {
+    log(Error, "SYS") << e.what();
+    throw DatabaseException(failure, e.what());
+  }
+}
+
+Connection* required(Connection* connection) {
+  if (!connection) throw DatabaseException(65638);
+  return connection;
+}
+
+}  // namespace
+
+Transaction::Transaction(Connection* connection)
+    : connection_(required(connection)), inner_(connection->inTransaction()) {
+  if (inner_)
+    savepoint(connection_, "SAVEPOINT inner_change", DatabaseException::_TRANSACTION_BEGIN_ERROR);
+  else
+    connection_->beginTransaction();
+}
+
+Transaction::~Transaction() {
+  if (!open_) return;
+  try {
+    finish(false);
+  } catch (const DatabaseException&) {
+    // Logged where it was thrown; the engine has already rolled back, or will when the connection closes.
+  }
+}
+
+bool Transaction::finish(bool ok) {
+  open_ = false;
+  if (inner_)
+    savepoint(connection_, ok ? "RELEASE inner_change" : "ROLLBACK TO inner_change; RELEASE inner_change",
+              DatabaseException::_TRANSACTION_END_ERROR);
+  else
+    connection_->commitTransaction(ok);
+  return ok;
+}
+
+}  // namespace quorvex::database
