@@ -1,6 +1,7 @@
 #include "common/json_file.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <boost/property_tree/json_parser.hpp>
@@ -72,7 +73,10 @@ ptree readJsonFile(const std::string& path) {
 void writeJsonFile(const std::string& path, const ptree& tree) {
   const std::string text = writeJson(tree);
   const std::string fresh = path + ".tmp";
-  const int file = open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
+  struct stat old;
+  const mode_t mode = stat(path.c_str(), &old) == 0 ? old.st_mode & 0777 : 0644;
+  unlink(fresh.c_str());  // a process may have been killed here, under another mode
+  const int file = open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, mode);
   if (file < 0) fail("cannot write", fresh);
   try {
     writeAll(file, text, fresh);

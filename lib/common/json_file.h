@@ -16,7 +16,8 @@ std::string writeJson(const ptree& tree, bool indented = true);
 // Throws std::runtime_error when the file cannot be read or is not JSON.
 ptree readJsonFile(const std::string& path);
 
-// The file is either the old or the new one, also when the power goes. Throws std::runtime_error.
+// The file is either the old or the new one, also when the power goes, and keeps its permissions. Throws
+// std::runtime_error.
 void writeJsonFile(const std::string& path, const ptree& tree);
 
 }  // namespace quorvex
