@@ -1,0 +1,72 @@
+#include "common/crypto/symmetric.h"
+
+#include <openssl/evp.h>
+
+#include <algorithm>
+#include <memory>
+#include <stdexcept>
+
+#include "common/crypto/encoding.h"
+
+namespace quorvex::crypto::symmetric {
+namespace {
+
+constexpr std::size_t block = 16;
+
+template <class Bytes>
+const unsigned char* raw(const Bytes& bytes) {
+  return reinterpret_cast<const unsigned char*>(bytes.data());
+}
+
+std::string aesCbc(bool encrypt, std::string_view bytes, const KeyArray& key, const Iv& iv) {
+  std::string in(bytes);
+  in.resize((in.size() + block - 1) / block * block);
+  std::string out(in.size(), '\0');
+  int written = 0;
+  const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> cipher(EVP_CIPHER_CTX_new(),
+                                                                               EVP_CIPHER_CTX_free);
+  if (!cipher || !EVP_CipherInit_ex(cipher.get(), EVP_aes_256_cbc(), nullptr, raw(key), raw(iv), encrypt) ||
+      !EVP_CIPHER_CTX_set_padding(cipher.get(), 0) ||
+      !EVP_CipherUpdate(cipher.get(), reinterpret_cast<unsigned char*>(out.data()), &written, raw(in),
+                        static_cast<int>(in.size())))
+    throw std::runtime_error(encrypt ? "failed to encrypt" : "failed to decrypt");
+  return out;
+}
+
+// Browsers take the IV of a body from its key.
+Iv ivOf(const KeyArray& key) {
+  Iv iv;
+  std::copy_n(key.begin(), iv.size(), iv.begin());
+  return iv;
+}
+
+}  // namespace
+
+std::string encryptAES(std::string_view bytes, const KeyArray& key, const Iv& iv) {
+  return aesCbc(true, bytes, key, iv);
+}
+
+std::string decryptAES(std::string_view bytes, const KeyArray& key, const Iv& iv) {
+  return aesCbc(false, bytes, key, iv);
+}
+
+std::string EncryptContents(std::string_view body, const KeyArray& key) {
+  if (body.empty()) return "";
+  const std::size_t padding = block - body.size() % block;
+  return base64_encode(
+      encryptAES(std::string(body).append(padding, static_cast<char>(padding)), key, ivOf(key)));
+}
+
+std::optional<std::string> DecryptContents(std::string_view text, const KeyArray& key) {
+  std::string bytes = base64_decode(text);
+  bytes.resize(bytes.size() / block * block);
+  if (bytes.empty()) return std::nullopt;
+  std::string body = decryptAES(bytes, key, ivOf(key));
+  // Some browsers pad with zeros instead, so a last byte that is no padding is part of the body.
+  const std::size_t padding = static_cast<unsigned char>(body.back());
+  if (padding <= block) body.resize(body.size() - padding);
+  body.erase(body.find_last_not_of('\0') + 1);
+  return body;
+}
+
+}  // namespace quorvex::crypto::symmetric
