@@ -1,0 +1,313 @@
+#include "common/configuration.h"
+
+#include <arpa/inet.h>
+#include <ifaddrs.h>
+#include <net/if.h>
+#include <netdb.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstring>
+#include <memory>
+#include <optional>
+#include <type_traits>
+
+#include "common/crypto/crypto.h"
+#include "common/logger.h"
+
+namespace quorvex {
+namespace {
+
+constexpr char settingsFile[] = "system.conf";
+constexpr char csvFile[] = "user_csv_option.conf";
+
+struct Range {
+  int lowest, highest;
+};
+constexpr Range any{INT_MIN, INT_MAX};
+constexpr Range fromZero{0, INT_MAX};
+constexpr Range zeroOrOne{0, 1};
+
+enum Where { nowhere, browser = 1, fresh = 2, both = browser | fresh };
+
+std::string path(const char* key) {
+  return std::string("Quorvex.") + key;
+}
+
+bool isAddress(const std::string& text) {
+  in6_addr address;
+  return inet_pton(AF_INET, text.c_str(), &address) == 1 || inet_pton(AF_INET6, text.c_str(), &address) == 1;
+}
+
+// A file that is there but cannot be read is kept under another name, because the defaults take its place.
+bool read(const std::string& file, ptree& tree, const char* failure) {
+  try {
+    tree = readJsonFile(file);
+    return true;
+  } catch (const std::exception& e) {
+    log(Warning, "DBG") << failure << e.what();
+  }
+  if (std::rename(file.c_str(), (file + ".bad").c_str()) != 0 && errno != ENOENT)
+    log(Warning, "DBG") << "failed to keep the broken " << file << ": " << std::strerror(errno);
+  return false;
+}
+
+}  // namespace
+
+struct Configuration::Setting {
+  const char* key;
+  const char* dflt;
+  Where where;                      // a browser may set it; it stands in a fresh file
+  std::optional<Range> range = {};  // of a whole number
+  std::atomic<bool> Configuration::*changed = nullptr;
+};
+
+const Configuration::Setting Configuration::settings[] = {
+    {"session_timeout", "3600", both, fromZero},
+    {"restore_connection_timeout", "60", fresh, any},
+    {"keep_alive_timeout", "60", fresh, any},
+    {"server_port", "51212", both, Range{0, 65535}},
+    {"database_con_string", ".\\db\\quorvex2.db", fresh},
+    {"firmware_dir", "firmware", fresh},
+    {"resource_dir", "resource", fresh},
+    {"database_type", "10001", fresh, any},
+    {"user_sync_method", "1", both, Range{0, 2}},
+    {"log_sync_method", "0", both, zeroOrOne},
+    {"check_duplicate_id_at_devices", "0", both, zeroOrOne},
+    {"automatic_server_upgrade", "1", both, zeroOrOne},
+    {"upgrade_when", "0", both, Range{0, 0}},
+    {"fingerprint_format", "0", both, Range{0, 2}, &Configuration::fingerprintFormatChanged_},
+    {"https.use_ssl", "0", both, any, &Configuration::webProtocolChanged_},
+    {"http.port", "80", fresh},
+    {"http.root_path", "html", fresh},
+    {"date_format", "", browser},
+    {"time_format", "", browser},
+    {"server_addr", "", browser, {}, &Configuration::serverAddressChanged_},
+    {"sync_timeout", "60", nowhere, any},
+    {"sync_access_group_timeout", "300", nowhere, any},
+    {"backup_logtable_months", "2", nowhere, any},
+    {"web_request_timeout", "60", nowhere, fromZero},
+    {"device_request_timeout", "10", nowhere, any},
+    {"max_device", "1024", nowhere, Range{INT_MIN, 1024}},
+    {"https.ssl_addr", "", nowhere},
+    {"enable_packet_encryption", "true", nowhere},
+    {"enable_http_encryption", "true", nowhere},
+    {"enable_database_encryption", "false", nowhere, {}, &Configuration::databaseEncryptionChanged_},
+    {"terminal_key", "", nowhere},
+    {"terminal_pin_key", "", nowhere},
+};
+
+const Configuration::Setting& Configuration::find(const char* key) {
+  const auto found = std::find_if(std::begin(settings), std::end(settings),
+                                  [key](const Setting& setting) { return !std::strcmp(setting.key, key); });
+  if (found == std::end(settings)) throw std::logic_error(std::string("no setting ") + key);
+  return *found;
+}
+
+template <class T>
+T Configuration::value(const Setting& setting) const {
+  if (const auto stored = tree_.get_optional<T>(path(setting.key))) return *stored;
+  return ptree(setting.dflt).get_value<T>();
+}
+
+template <class T>
+T Configuration::get(const char* key) const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  return value<T>(find(key));
+}
+
+template int Configuration::get(const char*) const;
+template bool Configuration::get(const char*) const;
+template std::string Configuration::get(const char*) const;
+
+template <class T>
+bool Configuration::put(const Setting& setting, const T& fresh) {
+  if constexpr (std::is_same_v<T, int>) {
+    if (fresh < setting.range->lowest || fresh > setting.range->highest) return false;
+  } else if constexpr (std::is_same_v<T, std::string>) {
+    // The terminals' listener binds to it: a host name would keep the server from starting.
+    if (!std::strcmp(setting.key, "server_addr") && !fresh.empty() && !isAddress(fresh)) return false;
+  }
+  const std::lock_guard<std::mutex> lock(mutex_);
+  if (setting.changed) this->*setting.changed = fresh != value<T>(setting);
+  tree_.put(path(setting.key), fresh);
+  return true;
+}
+
+template <class T>
+bool Configuration::set(const char* key, const T& fresh) {
+  if (!put(find(key), fresh)) return false;
+  save();
+  return true;
+}
+
+template bool Configuration::set(const char*, const int&);
+template bool Configuration::set(const char*, const std::string&);
+
+Configuration& Configuration::instance() {
+  static Configuration* const configuration = new Configuration;  // threads may ask until the very end
+  return *configuration;
+}
+
+bool Configuration::load() {
+  ptree settings, csvOption;
+  const bool found = read(settingsFile, settings, "failed to load configuration: ");
+  const bool csvFound = read(csvFile, csvOption, "failed to load user csv option: ");
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    tree_ = settings;
+    csvOption_ = csvOption;
+  }
+  if (!found) setDefault();
+  if (!csvFound) setDefaultUserCsvOption();
+  return found && csvFound;
+}
+
+void Configuration::setDefault() {
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    for (const Setting& setting : settings)
+      if (setting.where & fresh) tree_.put(path(setting.key), setting.dflt);
+  }
+  save();
+}
+
+void Configuration::setDefaultUserCsvOption() {
+  ptree option, columns;
+  for (const char* name :
+       {"user_id", "name", "phone", "email", "start_datetime", "expiry_datetime", "security_level"}) {
+    ptree column;
+    column.put("json_column_name", name);
+    column.put("csv_column_name", name);
+    columns.push_back({"", column});
+  }
+  option.put("filename", "user.csv");
+  option.put("charset", "EUC-KR");
+  option.put_child("columns", columns);
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    csvOption_ = option;
+  }
+  try {
+    writeJsonFile(csvFile, option);
+  } catch (const std::exception& e) {
+    log(Warning, "DBG") << "failed to save user csv option: " << e.what();
+  }
+}
+
+bool Configuration::save() {
+  const std::lock_guard<std::mutex> writing(writing_);
+  try {
+    writeJsonFile(settingsFile, copy());
+    return true;
+  } catch (const std::exception& e) {
+    log(Warning, "DBG") << "failed to save configuration: " << e.what();
+    return false;
+  }
+}
+
+ptree Configuration::copy() const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  return tree_;
+}
+
+std::string Configuration::serverAddress() const {
+  const std::string address = get<std::string>("server_addr");
+  return address.empty() ? "0.0.0.0" : address;
+}
+
+crypto::keys::KeyArray Configuration::secret(const char* key, const crypto::keys::KeyArray& builtIn) const {
+  const std::string text = get<std::string>(key);
+  if (text.empty()) return builtIn;
+  if (text.size() != 31) throw std::runtime_error(path(key) + " must have 31 characters");
+  return crypto::keys::toKey(text);
+}
+
+crypto::keys::KeyArray Configuration::terminalKey() const {
+  return secret("terminal_key", Crypto::DEFAULT_COMMUNICATION_ENC_KEY);
+}
+
+crypto::keys::KeyArray Configuration::terminalPinKey() const {
+  return secret("terminal_pin_key", Crypto::PIN_HASH_KEY);
+}
+
+int Configuration::fingerprintTemplateType() const {
+  const int format = fingerprintFormat();
+  return format == 1 || format == 2 ? 2001 + format : 2001;
+}
+
+std::string Configuration::getUserCsvCharSet() const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  return csvOption_.get("charset", "EUC-KR");
+}
+
+ptree Configuration::getDefaultUserCsvOption() const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  return csvOption_;
+}
+
+std::string Configuration::getQuorvexVersion() {
+  return QUORVEX_VERSION;
+}
+
+bool Configuration::setBackupLogTableMonths(int months) {
+  return set("backup_logtable_months", std::clamp(months, 2, 6));
+}
+
+bool Configuration::setEnableDatabaseEncryption(bool on) {
+  if (on == isDatabaseEncryptionEnabled()) return true;
+  put(find("enable_database_encryption"), on);
+  return save();
+}
+
+bool Configuration::parse(const ptree& tree) {
+  bool changed = false;
+  for (const Setting& setting : settings) {
+    if (!(setting.where & browser)) continue;
+    if (!setting.range) {
+      if (const auto text = tree.get_optional<std::string>(path(setting.key))) changed |= put(setting, *text);
+    } else if (const auto number = tree.get_optional<int>(path(setting.key))) {
+      changed |= put(setting, *number);
+    }
+  }
+  if (changed) save();
+  return true;
+}
+
+ptree Configuration::config() const {
+  const ptree addresses = getServerIpList(true);
+  ptree tree = copy();
+  if (const auto shown = tree.get_child_optional("Quorvex"))
+    for (const char* secret : {"terminal_key", "terminal_pin_key"}) shown->erase(secret);
+  if (!addresses.empty()) tree.put_child("Quorvex.server_ip_list", addresses);
+  return tree;
+}
+
+ptree Configuration::getServerIpList(bool onlyV4) {
+  ptree list;
+  ifaddrs* found = nullptr;
+  if (getifaddrs(&found) != 0) {
+    log(Warning, "DBG") << "failed to save ip list: " << std::strerror(errno);
+    return list;
+  }
+  const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> interfaces(found, freeifaddrs);
+  const auto append = [&](int family, const char* version) {
+    for (const ifaddrs* i = interfaces.get(); i; i = i->ifa_next) {
+      if (!i->ifa_addr || i->ifa_addr->sa_family != family || i->ifa_flags & IFF_LOOPBACK) continue;
+      char ip[NI_MAXHOST];
+      const socklen_t size = family == AF_INET ? sizeof(sockaddr_in) : sizeof(sockaddr_in6);
+      if (getnameinfo(i->ifa_addr, size, ip, sizeof ip, nullptr, 0, NI_NUMERICHOST) != 0) continue;
+      ptree row;
+      row.put("ip", ip);
+      row.put("version", version);
+      list.push_back({"", row});
+    }
+  };
+  append(AF_INET, "v4");
+  if (!onlyV4) append(AF_INET6, "v6");
+  return list;
+}
+
+}  // namespace quorvex

@@ -1,0 +1,274 @@
+#include "common/configuration.h"
+
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "common/crypto/crypto.h"
+#include "scratch.h"
+
+namespace quorvex {
+
+using std::string;
+using testing::ElementsAre;
+
+using ConfigurationTest = Scratch;
+
+std::vector<string> keysOf(const ptree& tree) {
+  std::vector<string> keys;
+  for (const auto& [key, child] : tree) keys.push_back(key);
+  return keys;
+}
+
+TEST_F(ConfigurationTest, AFirstStartWritesBothFiles) {
+  EXPECT_FALSE(Configuration().load());
+
+  const ptree settings = readJsonFile("system.conf").get_child("Quorvex");
+  EXPECT_THAT(
+      keysOf(settings),
+      ElementsAre("session_timeout", "restore_connection_timeout", "keep_alive_timeout", "server_port",
+                  "database_con_string", "firmware_dir", "resource_dir", "database_type", "user_sync_method",
+                  "log_sync_method", "check_duplicate_id_at_devices", "automatic_server_upgrade",
+                  "upgrade_when", "fingerprint_format", "https", "http"));
+  EXPECT_EQ(settings.get<string>("database_con_string"), ".\\db\\quorvex2.db");
+  EXPECT_EQ(settings.get<string>("https.use_ssl"), "0");
+  EXPECT_THAT(keysOf(settings.get_child("http")), ElementsAre("port", "root_path"));
+
+  Configuration next;
+  EXPECT_TRUE(next.load());
+  EXPECT_EQ(next.serverAddress(), "0.0.0.0");
+  EXPECT_EQ(next.getUserCsvCharSet(), "EUC-KR");
+  const ptree option = next.getDefaultUserCsvOption();
+  EXPECT_EQ(option.get<string>("filename"), "user.csv");
+  EXPECT_EQ(option.get_child("columns").size(), 7u);
+  EXPECT_EQ(option.get_child("columns").back().second.get<string>("json_column_name"), "security_level");
+}
+
+TEST_F(ConfigurationTest, ABrokenFileIsKeptAside) {
+  write("system.conf", "{\"Quorvex\": {\"server_port\": \"4000\",}}");
+  write("user_csv_option.conf", "{");
+  Configuration configuration;
+  EXPECT_FALSE(configuration.load());
+  EXPECT_EQ(configuration.serverPort(), 51212);
+  EXPECT_EQ(configuration.getDefaultUserCsvOption().get_child("columns").size(), 7u);
+  EXPECT_EQ(read("system.conf.bad"), "{\"Quorvex\": {\"server_port\": \"4000\",}}");
+  EXPECT_EQ(read("user_csv_option.conf.bad"), "{");
+  EXPECT_TRUE(Configuration().load());
+}
+
+template <class T, class Argument = T>
+struct Case {
+  T (Configuration::*get)() const;
+  bool (Configuration::*set)(Argument);
+  T dflt;
+  std::vector<T> accepted, refused;
+};
+
+template <class T, class Argument>
+void check(const std::vector<Case<T, Argument>>& cases) {
+  for (std::size_t i = 0; i < cases.size(); ++i) {
+    SCOPED_TRACE("row " + std::to_string(i));
+    const auto& row = cases[i];
+    Configuration configuration;
+    EXPECT_EQ((configuration.*row.get)(), row.dflt);
+    for (const T& value : row.accepted) {
+      EXPECT_TRUE((configuration.*row.set)(value));
+      Configuration next;
+      next.load();
+      EXPECT_EQ((next.*row.get)(), value);
+    }
+    for (const T& value : row.refused) {
+      EXPECT_FALSE((configuration.*row.set)(value));
+      EXPECT_EQ((configuration.*row.get)(), row.accepted.back());
+    }
+  }
+}
+
+TEST_F(ConfigurationTest, EverySettingHasItsDefaultAndRange) {
+  using C = Configuration;
+  constexpr int big = 1000000;
+  check<int, int>({
+      {&C::sessionTimeout, &C::setSessionTimeout, 3600, {0, big}, {-1}},
+      {&C::fingerprintFormat, &C::setFingerprintFormat, 0, {0, 2}, {-1, 3}},
+      {&C::automaticServerUpgrade, &C::setAutomaticServerUpgrade, 1, {0, 1}, {-1, 2}},
+      {&C::upgradeWhen, &C::setUpgradeWhen, 0, {0}, {-1, 1}},
+      {&C::backupLogTableMonths, &C::setBackupLogTableMonths, 2, {2, 6}, {}},
+      {&C::checkDuplicaseIdAtDevices, &C::setCheckDuplicaseIdAtDevices, 0, {0, 1}, {-1, 2}},
+      {&C::webRequestTimeout, &C::setWebRequestTimeout, 60, {0, big}, {-1}},
+      {&C::getUseSSL, &C::setUseSSL, 0, {-1, big}, {}},
+      {&C::keepAliveTimeout, &C::setKeepAliveTimeout, 60, {-1, big}, {}},
+      {&C::logSyncMethod, &C::setLogSyncMethod, 0, {0, 1}, {-1, 2}},
+      {&C::restoreConnectionTimeout, &C::setRestoreConnectionTimeout, 60, {-1, big}, {}},
+      {&C::serverPort, &C::setServerPort, 51212, {0, 65535}, {-1, 65536}},
+      {&C::userSyncMethod, &C::setUserSyncMethod, 1, {0, 2}, {-1, 3}},
+      {&C::maxDeviceCount, &C::setMaxDeviceCount, 1024, {-1, 1024}, {1025}},
+      {&C::databaseType, &C::setDatabaseType, 10001, {-1, big}, {}},
+  });
+  check<string, const string&>({
+      {&C::getAddrSSL, &C::setAddrSSL, "", {"door.example"}, {}},
+      {&C::serverAddress, &C::setServerAddress, "0.0.0.0", {"10.0.0.7", "fd00::7"}, {"board", "10.0.0"}},
+      {&C::timeFormat, &C::setTimeFormat, "", {"hh:mm"}, {}},
+      {&C::dateFormat, &C::setDateFormat, "", {"yyyy/MM/dd"}, {}},
+      {&C::databaseConnectionString, &C::setDatabaseConnectionString, ".\\db\\quorvex2.db", {"db/a.db"}, {}},
+      {&C::firmwareDirectory, &C::setFirmwareDirectory, "firmware", {"f"}, {}},
+      {&C::resourceDirectory, &C::setResourceDirectory, "resource", {"r"}, {}},
+      {&C::getHttpPort, &C::setHttpPort, "80", {"8080"}, {}},
+      {&C::getHttpRootPath, &C::setHttpRootPath, "html", {"pages"}, {}},
+  });
+  check<bool, bool>(
+      {{&C::isDatabaseEncryptionEnabled, &C::setEnableDatabaseEncryption, false, {true, false}, {}}});
+
+  Configuration configuration;
+  EXPECT_EQ(configuration.syncTimeout(), 60);
+  EXPECT_EQ(configuration.syncAccessGroupTimeout(), 300);
+  EXPECT_EQ(configuration.deviceRequestTimeout(), 10);
+  EXPECT_TRUE(configuration.isPacketEncryptionEnabled());
+  EXPECT_TRUE(configuration.isHttpEncryptionEnabled());
+  configuration.setBackupLogTableMonths(1);
+  EXPECT_EQ(configuration.backupLogTableMonths(), 2);
+  configuration.setBackupLogTableMonths(9);
+  EXPECT_EQ(configuration.backupLogTableMonths(), 6);
+  configuration.setServerAddress("");
+  EXPECT_EQ(configuration.serverAddress(), "0.0.0.0");
+}
+
+TEST_F(ConfigurationTest, ValuesInTheFileThatMakeNoSenseReadAsDefaults) {
+  write("system.conf", R"({"Quorvex": {"session_timeout": "abc", "keep_alive_timeout": " 30 ",
+                           "fingerprint_format": "7", "enable_http_encryption": "no",
+                           "enable_packet_encryption": "0"}})");
+  Configuration configuration;
+  configuration.load();
+  EXPECT_EQ(configuration.sessionTimeout(), 3600);
+  EXPECT_EQ(configuration.keepAliveTimeout(), 30);
+  EXPECT_TRUE(configuration.isHttpEncryptionEnabled());
+  EXPECT_FALSE(configuration.isPacketEncryptionEnabled());
+
+  EXPECT_EQ(configuration.fingerprintTemplateType(), 2001);
+  for (const int format : {0, 1, 2}) {
+    configuration.setFingerprintFormat(format);
+    EXPECT_EQ(configuration.fingerprintTemplateType(), 2001 + format);
+  }
+}
+
+TEST_F(ConfigurationTest, FlagsTellWhatTheLastSetterChanged) {
+  Configuration configuration;
+  configuration.setFingerprintFormat(0);
+  configuration.setUseSSL(0);
+  configuration.setServerAddress("");
+  configuration.setEnableDatabaseEncryption(false);
+  EXPECT_FALSE(configuration.fingerprintFormatChanged() || configuration.webProtocolChanged() ||
+               configuration.serverAddressChanged() || configuration.databaseEncryptionChanged());
+
+  configuration.setFingerprintFormat(2);
+  configuration.setUseSSL(1);
+  configuration.setServerAddress("10.0.0.7");
+  configuration.setEnableDatabaseEncryption(true);
+  configuration.setEnableDatabaseEncryption(true);
+  EXPECT_TRUE(configuration.fingerprintFormatChanged() && configuration.webProtocolChanged() &&
+              configuration.serverAddressChanged() && configuration.databaseEncryptionChanged());
+
+  configuration.setFingerprintFormat(3);  // refused
+  EXPECT_TRUE(configuration.fingerprintFormatChanged());
+  configuration.setFingerprintFormat(2);
+  EXPECT_FALSE(configuration.fingerprintFormatChanged());
+  configuration.resetServerAddressChanged();
+  EXPECT_FALSE(configuration.serverAddressChanged());
+}
+
+TEST_F(ConfigurationTest, ABrowserSetsOnlyWhatItMay) {
+  Configuration configuration;
+  configuration.load();
+  configuration.parse(parseJson(R"({"Quorvex": {
+      "session_timeout": 600, "server_port": "70000", "user_sync_method": "x", "server_addr": "10.0.0.7",
+      "date_format": "yyyy", "https": {"use_ssl": "1"}, "database_con_string": "/etc/passwd",
+      "terminal_key": "1234567890123456789012345678901", "enable_http_encryption": "false", "new": "1"}})"));
+  Configuration next;
+  next.load();
+  EXPECT_EQ(next.sessionTimeout(), 600);
+  EXPECT_EQ(next.serverPort(), 51212);
+  EXPECT_EQ(next.userSyncMethod(), 1);
+  EXPECT_EQ(next.serverAddress(), "10.0.0.7");
+  EXPECT_EQ(next.dateFormat(), "yyyy");
+  EXPECT_EQ(next.getUseSSL(), 1);
+  EXPECT_EQ(next.databaseConnectionString(), ".\\db\\quorvex2.db");
+  EXPECT_EQ(next.terminalKey(), Crypto::DEFAULT_COMMUNICATION_ENC_KEY);
+  EXPECT_TRUE(next.isHttpEncryptionEnabled());
+  EXPECT_FALSE(next.config().get_child_optional("Quorvex.new"));
+  EXPECT_TRUE(configuration.webProtocolChanged());
+}
+
+TEST_F(ConfigurationTest, TheKeysOfTerminalsStayOnTheBoard) {
+  const string key = "abcdefghijklmnopqrstuvwxyz01234", pinKey = "43210zyxwvutsrqponmlkjihgfedcba";
+  write("system.conf", "{\"Quorvex\": {\"terminal_key\": \"" + key + "\", \"terminal_pin_key\": \"" + pinKey +
+                           "\", \"server_port\": \"4000\"}}");
+  std::filesystem::permissions("system.conf", std::filesystem::perms::owner_read);
+  Configuration configuration;
+  configuration.load();
+  EXPECT_EQ(configuration.terminalKey(), crypto::keys::toKey(key));
+  EXPECT_EQ(configuration.terminalPinKey(), crypto::keys::toKey(pinKey));
+  EXPECT_EQ(Configuration().terminalPinKey(), Crypto::PIN_HASH_KEY);
+
+  const string shown = writeJson(configuration.config());
+  EXPECT_THAT(shown, testing::HasSubstr("4000"));
+  EXPECT_THAT(shown, testing::Not(testing::ContainsRegex(key + "|" + pinKey + "|terminal_")));
+
+  configuration.setServerPort(4001);  // the file keeps the keys, what it holds besides, and its permissions
+  Configuration next;
+  next.load();
+  EXPECT_EQ(next.terminalKey(), crypto::keys::toKey(key));
+  EXPECT_THAT(read("system.conf"), testing::Not(testing::HasSubstr("server_ip_list")));
+  EXPECT_EQ(std::filesystem::status("system.conf").permissions(), std::filesystem::perms::owner_read);
+
+  write("system.conf", R"({"Quorvex": {"terminal_key": "short"}})");
+  next.load();
+  EXPECT_THROW(next.terminalKey(), std::runtime_error);
+}
+
+TEST_F(ConfigurationTest, ASettingThatCannotBeWrittenHoldsUntilTheEnd) {
+  Configuration configuration;
+  configuration.load();
+  std::filesystem::create_directory("system.conf.tmp");
+  EXPECT_TRUE(configuration.setServerPort(4000));
+  EXPECT_EQ(configuration.serverPort(), 4000);
+  EXPECT_FALSE(configuration.setEnableDatabaseEncryption(true));
+  Configuration next;
+  next.load();
+  EXPECT_EQ(next.serverPort(), 51212);
+}
+
+// A process that saves all the time is killed at any moment: the file is whole and as new as the last setter
+// that returned.
+TEST_F(ConfigurationTest, AKilledProcessLeavesAWholeFile) {
+  Configuration().load();
+  int last = 0;
+  for (int round = 0; round < 60; ++round) {
+    int done[2];
+    ASSERT_EQ(pipe(done), 0);
+    const pid_t child = fork();
+    if (child == 0) {
+      Configuration configuration;
+      configuration.load();
+      for (int i = last + 1;; ++i) {
+        configuration.setSessionTimeout(i);
+        if (::write(done[1], &i, sizeof i) != sizeof i) _exit(1);
+      }
+    }
+    close(done[1]);
+    EXPECT_EQ(::read(done[0], &last, sizeof last), static_cast<ssize_t>(sizeof last));
+    usleep(round * 37);  // another moment each time
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    while (::read(done[0], &last, sizeof last) == sizeof last) continue;
+    close(done[0]);
+
+    Configuration next;
+    ASSERT_TRUE(next.load()) << "round " << round;
+    EXPECT_GE(next.sessionTimeout(), last);
+    EXPECT_LE(next.sessionTimeout(), last + 1);
+    EXPECT_EQ(next.getHttpRootPath(), "html");
+    last = next.sessionTimeout();
+  }
+}
+
+}  // namespace quorvex
