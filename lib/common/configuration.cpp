@@ -3,7 +3,6 @@
 #include <arpa/inet.h>
 #include <ifaddrs.h>
 #include <net/if.h>
-#include <netdb.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -59,7 +58,7 @@ bool read(const std::string& file, ptree& tree, const char* failure) {
 struct Configuration::Setting {
   const char* key;
   const char* dflt;
-  Where where;                      // a browser may set it; it stands in a fresh file
+  Where where;                      // whether a browser may set it and whether it stands in a fresh file
   std::optional<Range> range = {};  // of a whole number
   std::atomic<bool> Configuration::*changed = nullptr;
 };
@@ -123,22 +122,22 @@ template bool Configuration::get(const char*) const;
 template std::string Configuration::get(const char*) const;
 
 template <class T>
-bool Configuration::put(const Setting& setting, const T& fresh) {
+bool Configuration::put(const Setting& setting, const T& wanted) {
   if constexpr (std::is_same_v<T, int>) {
-    if (fresh < setting.range->lowest || fresh > setting.range->highest) return false;
+    if (wanted < setting.range->lowest || wanted > setting.range->highest) return false;
   } else if constexpr (std::is_same_v<T, std::string>) {
     // The terminals' listener binds to it: a host name would keep the server from starting.
-    if (!std::strcmp(setting.key, "server_addr") && !fresh.empty() && !isAddress(fresh)) return false;
+    if (!std::strcmp(setting.key, "server_addr") && !wanted.empty() && !isAddress(wanted)) return false;
   }
   const std::lock_guard<std::mutex> lock(mutex_);
-  if (setting.changed) this->*setting.changed = fresh != value<T>(setting);
-  tree_.put(path(setting.key), fresh);
+  if (setting.changed) this->*setting.changed = wanted != value<T>(setting);
+  tree_.put(path(setting.key), wanted);
   return true;
 }
 
 template <class T>
-bool Configuration::set(const char* key, const T& fresh) {
-  if (!put(find(key), fresh)) return false;
+bool Configuration::set(const char* key, const T& wanted) {
+  if (!put(find(key), wanted)) return false;
   save();
   return true;
 }
@@ -262,7 +261,7 @@ bool Configuration::setEnableDatabaseEncryption(bool on) {
   return save();
 }
 
-bool Configuration::parse(const ptree& tree) {
+void Configuration::parse(const ptree& tree) {
   bool changed = false;
   for (const Setting& setting : settings) {
     if (!(setting.where & browser)) continue;
@@ -273,11 +272,10 @@ bool Configuration::parse(const ptree& tree) {
     }
   }
   if (changed) save();
-  return true;
 }
 
 ptree Configuration::config() const {
-  const ptree addresses = getServerIpList(true);
+  const ptree addresses = getServerIpList();
   ptree tree = copy();
   if (const auto shown = tree.get_child_optional("Quorvex"))
     for (const char* secret : {"terminal_key", "terminal_pin_key"}) shown->erase(secret);
@@ -285,7 +283,7 @@ ptree Configuration::config() const {
   return tree;
 }
 
-ptree Configuration::getServerIpList(bool onlyV4) {
+ptree Configuration::getServerIpList() {
   ptree list;
   ifaddrs* found = nullptr;
   if (getifaddrs(&found) != 0) {
@@ -293,20 +291,15 @@ ptree Configuration::getServerIpList(bool onlyV4) {
     return list;
   }
   const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> interfaces(found, freeifaddrs);
-  const auto append = [&](int family, const char* version) {
-    for (const ifaddrs* i = interfaces.get(); i; i = i->ifa_next) {
-      if (!i->ifa_addr || i->ifa_addr->sa_family != family || i->ifa_flags & IFF_LOOPBACK) continue;
-      char ip[NI_MAXHOST];
-      const socklen_t size = family == AF_INET ? sizeof(sockaddr_in) : sizeof(sockaddr_in6);
-      if (getnameinfo(i->ifa_addr, size, ip, sizeof ip, nullptr, 0, NI_NUMERICHOST) != 0) continue;
-      ptree row;
-      row.put("ip", ip);
-      row.put("version", version);
-      list.push_back({"", row});
-    }
-  };
-  append(AF_INET, "v4");
-  if (!onlyV4) append(AF_INET6, "v6");
+  for (const ifaddrs* i = found; i; i = i->ifa_next) {
+    if (!i->ifa_addr || i->ifa_addr->sa_family != AF_INET || i->ifa_flags & IFF_LOOPBACK) continue;
+    char ip[INET_ADDRSTRLEN];
+    inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in*>(i->ifa_addr)->sin_addr, ip, sizeof ip);
+    ptree row;
+    row.put("ip", ip);
+    row.put("version", "v4");
+    list.push_back({"", row});
+  }
   return list;
 }
 

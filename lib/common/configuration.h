@@ -90,13 +90,13 @@ class Configuration {
   bool setEnableDatabaseEncryption(bool on);
 
   // Takes over what a browser may set and leaves out the rest; refused values are dropped.
-  bool parse(const ptree& tree);
+  void parse(const ptree& tree);
 
   // All settings but the terminals' keys, with the addresses of this board, for the browser.
   ptree config() const;
 
-  // Rows of "ip" and "version" ("v4", "v6"), without the loopback.
-  static ptree getServerIpList(bool onlyV4);
+  // Rows of "ip" and "version" ("v4"), without the loopback.
+  static ptree getServerIpList();
 
   // Whether the last setter call for it changed the value.
   bool serverAddressChanged() const { return serverAddressChanged_; }
@@ -123,9 +123,9 @@ class Configuration {
   template <class T>
   T value(const Setting& setting) const;  // with the lock held
   template <class T>
-  bool set(const char* key, const T& fresh);
+  bool set(const char* key, const T& wanted);
   template <class T>
-  bool put(const Setting& setting, const T& fresh);  // without writing the file
+  bool put(const Setting& setting, const T& wanted);  // without writing the file
 
   crypto::keys::KeyArray secret(const char* key, const crypto::keys::KeyArray& builtIn) const;
   ptree copy() const;

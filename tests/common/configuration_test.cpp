@@ -209,6 +209,12 @@ TEST_F(ConfigurationTest, TheKeysOfTerminalsStayOnTheBoard) {
   EXPECT_EQ(configuration.terminalPinKey(), crypto::keys::toKey(pinKey));
   EXPECT_EQ(Configuration().terminalPinKey(), Crypto::PIN_HASH_KEY);
 
+  const ptree addresses = Configuration::getServerIpList();
+  for (const auto& [key, row] : addresses) {
+    EXPECT_EQ(row.get<string>("version"), "v4");
+    EXPECT_THAT(row.get<string>("ip"), testing::Not(testing::StartsWith("127.")));
+  }
+  EXPECT_EQ(configuration.config().get_child("Quorvex.server_ip_list", ptree()), addresses);
   const string shown = writeJson(configuration.config());
   EXPECT_THAT(shown, testing::HasSubstr("4000"));
   EXPECT_THAT(shown, testing::Not(testing::ContainsRegex(key + "|" + pinKey + "|terminal_")));

@@ -62,7 +62,7 @@ std::optional<std::string> DecryptContents(std::string_view text, const KeyArray
   bytes.resize(bytes.size() / block * block);
   if (bytes.empty()) return std::nullopt;
   std::string body = decryptAES(bytes, key, ivOf(key));
-  // Some browsers pad with zeros instead, so a last byte that is no padding is part of the body.
+  // A body may be filled up with zeros instead.
   const std::size_t padding = static_cast<unsigned char>(body.back());
   if (padding <= block) body.resize(body.size() - padding);
   body.erase(body.find_last_not_of('\0') + 1);
