@@ -9,7 +9,6 @@
 #include <boost/log/sinks/sync_frontend.hpp>
 #include <boost/log/sinks/text_file_backend.hpp>
 #include <boost/log/sinks/text_ostream_backend.hpp>
-#include <boost/log/sources/global_logger_storage.hpp>
 #include <boost/log/sources/record_ostream.hpp>
 #include <boost/log/sources/severity_channel_logger.hpp>
 #include <boost/log/support/date_time.hpp>
@@ -25,9 +24,6 @@ namespace expr = boost::log::expressions;
 namespace sinks = boost::log::sinks;
 namespace keywords = boost::log::keywords;
 
-BOOST_LOG_INLINE_GLOBAL_LOGGER_CTOR_ARGS(g_logger,
-                                         boost::log::sources::severity_channel_logger_mt<severity_level>,
-                                         (keywords::channel = "SYS"))
 BOOST_LOG_ATTRIBUTE_KEYWORD(severityOf, "Severity", severity_level)
 BOOST_LOG_ATTRIBUTE_KEYWORD(channelOf, "Channel", std::string)
 
@@ -111,11 +107,17 @@ class Sinking {
     return false;
   }
 
+  void write(severity_level severity, const char* channel, const std::string& text) {
+    BOOST_LOG_CHANNEL_SEV(logger_, std::string(channel), severity) << text;
+  }
+
   void replace(Sinks sinks) {
     const std::lock_guard<std::mutex> lock(mutex_);
     const auto core = boost::log::core::get();
     const auto fresh = std::make_shared<const Sinks>(std::move(sinks));
     for (const Sink& sink : *fresh) core->add_sink(sink.sink);
+    // Without a sink, lines under way would go to standard output, where the launcher listens.
+    core->set_logging_enabled(!fresh->empty());
     const auto old = std::atomic_exchange(&sinks_, fresh);
     for (const Sink& sink : *old) core->remove_sink(sink.sink);
     reported_ = false;
@@ -137,6 +139,7 @@ class Sinking {
     replace({consoleSink(Filter{})});
   }
 
+  boost::log::sources::severity_channel_logger_mt<severity_level> logger_;
   std::mutex mutex_;  // one replacement at a time
   std::shared_ptr<const Sinks> sinks_ = std::make_shared<const Sinks>();
   std::atomic<bool> reported_{false};
@@ -181,7 +184,7 @@ LogLine::LogLine(severity_level severity, const char* channel) : severity_(sever
 
 LogLine::~LogLine() {
   if (!text_) return;
-  BOOST_LOG_CHANNEL_SEV(g_logger::get(), std::string(channel_), severity_) << text_->str();
+  Sinking::instance().write(severity_, channel_, text_->str());
 }
 
 namespace quorvex {
