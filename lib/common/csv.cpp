@@ -1,0 +1,68 @@
+#include "common/csv.h"
+
+#include <algorithm>
+#include <boost/algorithm/string/replace.hpp>
+
+#include "common/charset.h"
+#include "common/logger.h"
+
+namespace quorvex {
+
+bool CsvParser::init(const std::string& path) {
+  columnNames_.clear();
+  file_ = std::ifstream(path, std::ios::binary);
+  std::string mark(3, '\0');
+  file_.read(mark.data(), 3);
+  if (!file_.is_open() || file_.bad()) {  // a folder opens, but does not read
+    log(Error, "SYS") << "Fatal error : unable to open input file " << path;
+    return false;
+  }
+  file_.clear();
+  marked_ = mark == "\xEF\xBB\xBF";
+  if (!marked_) file_.seekg(0);
+
+  for (int i = 0; i < linesToSkip && hasMore(); ++i) {
+    std::vector<std::string> names = get_row();
+    if (std::string& last = names.back(); !last.empty() && last.back() == '\r') last.pop_back();
+    columnNames_.insert(columnNames_.end(), names.begin(), names.end());
+  }
+  return true;
+}
+
+std::vector<std::string> CsvParser::get_row() {
+  std::string line;
+  std::getline(file_, line, terminator_);
+  line.erase(std::find(line.begin(), line.end(), '\0'), line.end());
+  if (!marked_ && charset != "UTF-8") line = charset::converter("UTF-8", charset).convert(line);
+  if (quote_ && !line.empty() && line.back() == '\r') line.pop_back();
+
+  std::vector<std::string> fields;
+  std::size_t start = 0;
+  bool enclosed = false;
+  for (std::size_t i = 0; i < line.size(); ++i) {
+    if (quote_ && line[i] == quote_) enclosed = !enclosed;
+    if (line[i] != separator_ || enclosed) continue;
+    fields.push_back(field(line.substr(start, i - start)));
+    start = i + 1;
+  }
+  fields.push_back(field(line.substr(start)));
+  return fields;
+}
+
+std::string CsvParser::field(std::string text) const {
+  if (!quote_) return text;
+  if (text.size() >= 2 && text.front() == quote_ && text.back() == quote_)
+    text = text.substr(1, text.size() - 2);
+  boost::replace_all(text, "\"\"", "\"");
+  return text;
+}
+
+namespace csv {
+
+bool ofstream::close() {
+  file_.close();
+  return !file_.fail();
+}
+
+}  // namespace csv
+}  // namespace quorvex
