@@ -1,0 +1,267 @@
+#include "data/entity.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <limits>
+
+#include "data/date_time_util.h"
+#include "data/utf8.h"
+
+namespace quorvex::data {
+namespace {
+
+std::optional<std::int64_t> toInteger(const std::string& text, std::int64_t least, std::int64_t most) {
+  char* end = nullptr;
+  errno = 0;
+  const std::int64_t number = std::strtoll(text.c_str(), &end, 10);
+  if (end == text.c_str() || errno != 0) return std::nullopt;
+  if (text.find_first_not_of(" \t\r\n", end - text.c_str()) != std::string::npos) return std::nullopt;
+  if (number < least || number > most) return std::nullopt;
+  return number;
+}
+
+template <class Number>
+std::optional<std::int64_t> toInteger(const std::string& text) {
+  return toInteger(text, std::numeric_limits<Number>::min(), std::numeric_limits<Number>::max());
+}
+
+void checkLength(std::string& text, const Limit& limit) {
+  if (text.size() > limit.bytes || utf8length(text) > limit.characters) {
+    if (limit.code) throw DataException(limit.code);
+    throw std::runtime_error(limit.message);
+  }
+  text.resize(std::min(text.size(), text.find('\0')));
+}
+
+// Nothing for a text that does not convert: the key then counts as absent.
+std::optional<Value> parse(const Field& field, const std::string& text) {
+  switch (field.type) {
+    case Int16:
+      return toInteger<std::int16_t>(text);
+    case Int32:
+      return toInteger<std::int32_t>(text);
+    case UInt32:
+      return toInteger<std::uint32_t>(text);
+    case Flag:
+      if (text == "true" || text == "1") return std::int64_t(1);
+      if (text == "false" || text == "0") return std::int64_t(0);
+      return std::nullopt;
+    case Code: {
+      const std::optional<std::int64_t> number = toInteger<std::int32_t>(text);
+      if (!number) return std::nullopt;
+      const Codes& codes = std::get<Codes>(field.more);
+      return *number >= 0 && *number < std::int64_t(codes.words.size()) ? *number : codes.otherwise;
+    }
+    case Time:
+    case Seconds:
+      return DateTimeUtil::fromRfc3339String(text);
+    case PlainTime:
+      return DateTimeUtil::fromSimpleString(text);
+    default: {
+      std::string value = text;
+      if (const Limit* limit = std::get_if<Limit>(&field.more)) checkLength(value, *limit);
+      return value;
+    }
+  }
+}
+
+std::string render(const Field& field, const Value& value) {
+  if (const auto* number = std::get_if<std::int64_t>(&value))
+    return field.type == Flag ? (*number ? "true" : "false") : std::to_string(*number);
+  if (const auto* text = std::get_if<std::string>(&value)) return *text;
+  if (const auto* time = std::get_if<ptime>(&value))
+    return field.type == PlainTime ? DateTimeUtil::toSimpleString(*time)
+                                   : DateTimeUtil::toRfc3339String(*time);
+  return field.type <= UInt32 || field.type == Code ? "0" : field.type == Flag ? "false" : "";
+}
+
+bool isNoTime(const Value& value) {
+  const auto* const time = std::get_if<ptime>(&value);
+  return time && time->is_special();
+}
+
+bool isEmpty(const Value& value) {
+  if (const auto* number = std::get_if<std::int64_t>(&value)) return *number == 0;
+  if (const auto* text = std::get_if<std::string>(&value)) return text->empty();
+  return std::holds_alternative<std::monostate>(value) || isNoTime(value);
+}
+
+const ptree* find(const ptree& tree, const std::string& path) {
+  const std::size_t dot = path.find('.');
+  const auto child = tree.find(path.substr(0, dot));
+  if (child == tree.not_found()) return nullptr;
+  return dot == std::string::npos ? &child->second : find(child->second, path.substr(dot + 1));
+}
+
+void put(ptree& tree, const std::string& path, ptree child) {
+  if (path.find('.') == std::string::npos)
+    tree.push_back({path, std::move(child)});
+  else
+    tree.put_child(path, std::move(child));
+}
+
+}  // namespace
+
+int Codes::numberOf(const std::string& word) const {
+  const auto found = std::find(words.begin(), words.end(), word);
+  return found == words.end() ? otherwise : static_cast<int>(found - words.begin());
+}
+
+const std::string& Codes::wordOf(std::int64_t number) const {
+  return words.at(number >= 0 && number < std::int64_t(words.size()) ? number : otherwise);
+}
+
+Fields::Fields(std::initializer_list<Field> rows) : rows_(rows) {
+  for (std::size_t i = 0; i < rows_.size(); ++i) {
+    const std::size_t index = rows_[i].index;
+    if (index >= positions_.size()) positions_.resize(index + 1, -1);
+    positions_[index] = static_cast<int>(i);
+  }
+}
+
+const Field* Fields::at(int index) const {
+  if (index < 0 || index >= static_cast<int>(positions_.size()) || positions_[index] < 0) return nullptr;
+  return &rows_[positions_[index]];
+}
+
+const Field* Fields::byColumn(const std::string& column) const {
+  for (int index = static_cast<int>(positions_.size()) - 1; index >= 0; --index)
+    if (const Field* field = at(index); field && field->column == column) return field;
+  return nullptr;
+}
+
+std::string Fields::toDBColumnName(const std::string& json) const {
+  for (std::size_t index = 0; index < positions_.size(); ++index)
+    if (const Field* field = at(static_cast<int>(index)); field && field->json == json) return field->column;
+  return "";
+}
+
+void Entity::load(const ptree& tree) {
+  reset();
+  for (const Field& field : table().rows()) loadField(field, tree);
+}
+
+void Entity::loadField(const Field& field, const ptree& tree) {
+  if (field.rules & NoLoad) return;
+  const ptree* const node = find(tree, field.json);
+  if (!node) return;
+  if (const Part* part = field.part()) {
+    part->load(*this, *node, *part);
+    store(field.index, std::int64_t(1));
+  } else {
+    if (!node->empty()) return;  // an object where a plain value belongs
+    const std::optional<Value> value = parse(field, node->data());
+    if (!value) return;
+    store(field.index, *value);
+  }
+  check(field.index);
+}
+
+void Entity::save(ptree& tree) const {
+  write(tree, [](const Field&) { return true; });
+}
+
+void Entity::saveMandatory(ptree& tree) const {
+  write(tree, [](const Field& field) { return (field.rules & Short) != 0; });
+}
+
+void Entity::save(ptree& tree, const std::vector<std::string>& keys) const {
+  write(tree, [&](const Field& field) {
+    return (field.rules & Short) || std::find(keys.begin(), keys.end(), field.json) != keys.end();
+  });
+}
+
+void Entity::write(ptree& tree, const Wanted& wanted) const {
+  for (const Field& field : table().rows())
+    if (!(field.rules & NoSave) && wanted(field) && written(field.index)) saveField(field, tree);
+}
+
+void Entity::saveField(const Field& field, ptree& tree) const {
+  const bool set = isSet(field.index) || (field.rules & Always);
+  if (const Part* part = field.part()) {
+    ptree child;
+    if ((set || !part->always) && part->save(*this, child, *part)) put(tree, field.json, std::move(child));
+  } else if (set) {
+    const Value value = getValue(field.index);
+    if (!isNoTime(value)) put(tree, field.json, ptree(render(field, value)));
+  }
+}
+
+void Entity::store(int index, const Value& value) {
+  if (index >= static_cast<int>(values_.size())) values_.resize(index + 1);
+  values_[index] = value;
+}
+
+void Entity::setValue(int index, const Value& value) {
+  const Field* const field = table().at(index);
+  if (!field) return;
+  if (const Part* part = field->part()) {
+    if (field->type == Reference) part->setId(*this, value);
+    return store(index, std::int64_t(1));
+  }
+  const auto* const text = std::get_if<std::string>(&value);
+  if (text && (field->type == Time || field->type == PlainTime)) {
+    store(index, DateTimeUtil::fromSimpleString(*text));
+  } else if (const Limit* limit = std::get_if<Limit>(&field->more); text && limit) {
+    std::string cut = *text;
+    cutUtf8(cut, limit->bytes);
+    store(index, cut);
+  } else {
+    store(index, value);
+  }
+}
+
+bool Entity::isSet(int index) const {
+  return index >= 0 && index < static_cast<int>(values_.size()) &&
+         !std::holds_alternative<std::monostate>(values_[index]);
+}
+
+Value Entity::getValue(int index) const {
+  const Field* const field = table().at(index);
+  if (!field) return {};
+  if (const Part* part = field->part()) return part->getId(*this);
+  return isSet(index) ? values_[index] : Value();
+}
+
+std::int64_t Entity::getValueInt(int index, std::int64_t otherwise) const {
+  const Value value = getValue(index);
+  const auto* const number = std::get_if<std::int64_t>(&value);
+  return number ? *number : otherwise;
+}
+
+std::string Entity::getValueString(int index) const {
+  const Value value = getValue(index);
+  const auto* const text = std::get_if<std::string>(&value);
+  return text ? *text : "";
+}
+
+ptime Entity::getValueDateTime(int index) const {
+  const Value value = getValue(index);
+  const auto* const time = std::get_if<ptime>(&value);
+  return time ? *time : ptime();
+}
+
+void Entity::reset() {
+  values_.clear();
+  for (const Field& field : table().rows())
+    if (const Part* part = field.part()) part->clear(*this);
+}
+
+std::vector<const Field*> Entity::getArguments() const {
+  std::vector<const Field*> fields;
+  for (const Field& field : table().rows())
+    if (*field.column && !(field.rules & Joined) && isSet(field.index)) fields.push_back(&field);
+  return fields;
+}
+
+bool Entity::isEqualTo(const Entity& other) const {
+  for (const Field& field : table().rows()) {
+    if (field.part()) continue;
+    const Value mine = getValue(field.index), its = other.getValue(field.index);
+    if (mine != its && !(isEmpty(mine) && isEmpty(its))) return false;
+  }
+  return true;
+}
+
+}  // namespace quorvex::data

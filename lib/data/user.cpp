@@ -1,0 +1,156 @@
+#include "data/user.h"
+
+#include <boost/regex.hpp>
+
+#include "data/access_group.h"
+#include "data/card.h"
+#include "data/credentials.h"
+
+namespace quorvex::data {
+namespace {
+
+enum Refusal : int {
+  LongUserId = 0x20000,
+  BadUserId = 0x20001,
+  LongName = 0x20002,
+  LongTitle = 0x20003,
+  LongPhone = 0x20004,
+  BadPhone = 0x20005,
+  LongEmail = 0x20006,
+  BadEmail = 0x20007,
+  LongPin = 0x20008,
+  LongLoginId = 0x2000A,
+  BadLoginId = 0x2000B,
+  LongPassword = 0x2000C,
+  BadPeriod = 0x2000D,
+  ExpiryBeforeStart = 0x2000E,
+  LongDisplayMessage = 0x2000F,
+  ManyFingerprints = 0x20010,
+  ManyFaces = 0x20011,
+  ManyAccessGroups = 0x20012,
+  BadSecurityLevel = 0x20013
+};
+
+const char* const digits = "0123456789";
+
+// A number from 1 to 4294967295 without leading zeros: what the terminals can hold.
+void checkUserId(const std::string& id) {
+  if (id.empty() || id[0] == '0' || id.find_first_not_of(digits) != std::string::npos)
+    throw DataException(BadUserId);
+  if (id.size() > 10 || std::stoull(id) > 0xFFFFFFFF)
+    throw std::runtime_error("user_id is out of range: " + id);
+}
+
+void checkEmail(const std::string& email) {
+  static const boost::regex pattern(R"((\w+)(\.|_)?(\w*)@(\w+)(\.(\w+))+)");
+  if (!email.empty() && !boost::regex_match(email, pattern)) throw DataException(BadEmail);
+}
+
+// The terminals count from the year 2000 to 2030.
+void checkPeriodTime(const ptime& time) {
+  using boost::gregorian::date;
+  static const ptime first(date(1999, 12, 31)), end(date(2031, 1, 2));
+  if (time.is_special() || time < first || time >= end) throw DataException(BadPeriod);
+}
+
+bool consistsOf(const std::string& text, const std::string& characters) {
+  return text.find_first_not_of(characters) == std::string::npos;
+}
+
+}  // namespace
+
+User::User() = default;
+User::User(const User& other) = default;
+User& User::operator=(const User& other) = default;
+User::~User() = default;
+
+const Fields& User::fields() {
+  static const Fields fields{
+      {_ID, "USRUID", Int32, "id", NoSave},
+      {_USER_ID, "USRID", Text, "user_id", Short | Always, bytes(32, LongUserId)},
+      {_NM, "NM", Text, "name", Short | Always, characters(48, LongName)},
+      {_GENDER, "GEN", Code, "gender", 0, codes({"N", "M", "W"})},
+      {_TITLE, "TIT", Text, "title", 0, characters(32, LongTitle)},
+      {_PHONE, "PH", Text, "phone", 0, bytes(128, LongPhone)},
+      {_EMAIL, "EML", Text, "email", 0, bytes(320, LongEmail)},
+      {_BIRTHDAY, "BTH", Time, "birthday"},
+      {_PHOTO, "", Text, "photo"},
+      {_PIN, "PIN", PinText, "pin", 0, bytes(44, LongPin)},
+      {_LOGIN_ID, "LGNID", Text, "login_id", 0, characters(32, LongLoginId)},
+      {_PASSWORD, "PW", PasswordText, "password", NoSave, characters(32, LongPassword)},
+      {_UPDATED_COUNT, "UDTCNT", Int32, "updated_count", NoLoad},
+      {_START_DATETIME, "STTDT", Time, "start_datetime"},
+      {_EXPIRY_DATETIME, "EXPDT", Time, "expiry_datetime"},
+      {_SECURITY_LEVEL, "SECLVL", Int16, "security_level"},
+      {_PRIVATE_OPERATION_MODES, "", Relation, "private_operation_modes", 0, part<&User::operationModes_>()},
+      {_DISPLAY_DURATION, "DISDRT", Int16, "display_duration"},
+      {_DISPLAY_COUNT, "DISCNT", Int16, "display_count"},
+      {_DISPLAY_MESSAGE, "DISMSG", Text, "display_message", 0, characters(64, LongDisplayMessage)},
+      {_PERMISSION_ID, "", Relation, "permission", 0, part<&User::permission_>()},
+      {_INHERITED, "IHR", Flag, "inherited"},
+      {_USER_GROUP_ID, "USRGRUID", Reference, "user_group_id", 0, part<&User::userGroup_>(anyHeld, Brief)},
+      {_SHIFT_GROUP_ID, "SHFGRUID", Int32, "shift_group_id", Joined},
+      {_DISABLED, "DSBDUSR", Flag, "disabled"},
+      {_FINGERPRINT_TEMPLATES, "", Relation, "fingerprint_templates", 0,
+       part<&User::fingerprints_>().atMost(10, ManyFingerprints)},
+      {_FACE_TEMPLATES, "", Relation, "face_templates", 0,
+       part<&User::faceTemplates_>().atMost(25, ManyFaces)},
+      {_CARDS, "", Relation, "cards", 0, part<&User::cards_>(anyHeld, Brief)},
+      {_ACCESS_GROUPS, "", Relation, "access_groups", 0,
+       part<&User::accessGroups_>(anyHeld, Brief).atMost(16, ManyAccessGroups)},
+      {_ACCESS_GROUPS_IN_USER_GROUP, "", Relation, "access_groups_in_user_group", NoLoad,
+       part<&User::accessGroupsInUserGroup_>(anyHeld, Brief)}};
+  return fields;
+}
+
+void User::check(int index) {
+  switch (index) {
+    case _USER_ID:
+      return checkUserId(getValueString(_USER_ID));
+    case _PHONE:
+      if (!consistsOf(getValueString(_PHONE), "0123456789-+")) throw DataException(BadPhone);
+      break;
+    case _EMAIL:
+      return checkEmail(getValueString(_EMAIL));
+    case _LOGIN_ID:
+      if (!consistsOf(getValueString(_LOGIN_ID),
+                      "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz_-"))
+        throw DataException(BadLoginId);
+      break;
+    case _START_DATETIME:
+      return checkPeriodTime(getValueDateTime(_START_DATETIME));
+    case _EXPIRY_DATETIME:
+      checkPeriodTime(getValueDateTime(_EXPIRY_DATETIME));
+      if (isSet(_START_DATETIME) && getValueDateTime(_EXPIRY_DATETIME) < getValueDateTime(_START_DATETIME))
+        throw DataException(ExpiryBeforeStart);
+      break;
+    case _SECURITY_LEVEL:
+      if (const auto level = getValueInt(_SECURITY_LEVEL); level < 0 || level > 5)
+        throw DataException(BadSecurityLevel);
+      break;
+  }
+}
+
+void User::save(ptree& tree, bool withLists) const {
+  write(tree, [&](const Field& field) {
+    const bool list = field.index == _PHOTO || field.index == _FINGERPRINT_TEMPLATES ||
+                      field.index == _FACE_TEMPLATES || field.index == _CARDS;
+    return withLists || !list;
+  });
+  saveCounts(tree, [](const char*) { return true; });
+}
+
+void User::save(ptree& tree, const std::vector<std::string>& keys) const {
+  Entity::save(tree, keys);
+  saveCounts(tree, [&](const char* list) { return std::find(keys.begin(), keys.end(), list) != keys.end(); });
+}
+
+void User::saveCounts(ptree& tree, const std::function<bool(const char*)>& wanted) const {
+  tree.put("pin_exists", isSet(_PIN));
+  tree.put("password_exists", isSet(_PASSWORD));
+  if (wanted("fingerprint_templates")) tree.put("fingerprint_template_count", fingerprints_.size());
+  if (wanted("face_templates")) tree.put("face_template_count", faceTemplates_.size());
+  if (wanted("cards")) tree.put("card_count", cards_.size());
+}
+
+}  // namespace quorvex::data

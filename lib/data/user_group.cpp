@@ -1,0 +1,70 @@
+#include "data/user_group.h"
+
+#include "data/device.h"
+#include "data/device_group.h"
+#include "data/user.h"
+
+namespace quorvex::data {
+
+const Fields& OperationMode::fields() {
+  static const Fields fields{{_USER_ID, "USRUID", Int32, "user_id.user_id", NoSave},
+                             {_OPERATION_METHOD, "OPRMTH", Int16, "operation_method", Short | Always},
+                             {_INDEX, "IDX", Int32, "index", Short | Always},
+                             {_OPERATION_MODE, "OPRMD", Int32, "operation_mode", Short | Always}};
+  return fields;
+}
+
+const Fields& UserGroup::fields() {
+  static const Fields fields{
+      {_ID, "USRGRUID", Int32, "id", Short | Always},
+      {_NAME, "NM", Text, "name", Short, characters(48, "invalid length of name")},
+      {_DESCRIPTION, "DSCR", Text, "description", 0, characters(2048, "invalid length of description")},
+      {_PARENT_ID, "PARENTUSRGRUID", Reference, "parent_id", 0, part<&UserGroup::parent_>(anyHeld, Brief)},
+      {_DEPTH, "DEP", Int32, "depth"},
+      {_INHERITED, "IHR", Flag, "inherited"},
+      {_START_TIME, "STTDT", Time, "start_datetime"},
+      {_EXPIRY_TIME, "EXPDT", Time, "expiry_datetime"},
+      {_SECURITY_LEVEL, "", Int16, "security_level"},
+      {_DISABLE_USER, "", Flag, "disable_user"},
+      {_PERMISSION_ID, "", Int32, "permission_id"},
+      {_PRIVATE_OPERATION_MODE, "", Relation, "private_operation_mode", 0,
+       part<&UserGroup::operationModes_>(anyHeld, Brief)},
+      {_USERS, "", Relation, "users", 0, part<&UserGroup::users_>(anyHeld, Brief)},
+      {_USER_COUNT, "", Int32, "user_count", NoLoad | NoSave},
+      {_USER_GROUPS, "", Relation, "user_groups", 0, part<&UserGroup::userGroups_>(anyHeld, Brief)},
+      {_SYNC_DEVICES, "", Relation, "sync_devices", 0, part<&UserGroup::syncDevices_>(anyHeld, Brief)},
+      {_SYNC_DEVICE_GROUPS, "", Relation, "sync_device_groups", 0,
+       part<&UserGroup::syncDeviceGroups_>(anyHeld, Brief)}};
+  return fields;
+}
+
+void UserGroup::check(int index) {
+  if (index == _EXPIRY_TIME && isSet(_START_TIME) &&
+      getValueDateTime(_EXPIRY_TIME) < getValueDateTime(_START_TIME))
+    throw std::runtime_error("expirty_time must be greater than start_time");
+}
+
+bool UserGroup::written(int index) const {
+  return index != _NAME || !getValueString(_NAME).empty();
+}
+
+void UserGroup::save(ptree& tree) const {
+  save(tree, false, false);
+}
+
+void UserGroup::save(ptree& tree, bool recursive, bool countOnly) const {
+  write(tree, [&](const Field& field) {
+    return !(countOnly && field.index == _USERS) && !(recursive && field.index == _USER_GROUPS);
+  });
+  tree.put("user_count", countOnly ? getValueInt(_USER_COUNT) : static_cast<std::int64_t>(users_.size()));
+  if (recursive) saveTree(tree, "user_groups", userGroups_);
+}
+
+void UserGroup::saveRecursive(ptree& tree) const {
+  write(tree, [](const Field& field) {
+    return (field.rules & Short) || field.index == _DEPTH || field.index == _USERS;
+  });
+  saveTree(tree, "user_groups", userGroups_);
+}
+
+}  // namespace quorvex::data
