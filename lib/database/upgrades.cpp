@@ -321,7 +321,8 @@ const std::vector<Upgrade>& upgrades() {
         ALTER TABLE T_DEV ADD COLUMN WLNATHKEY TEXT;
         UPDATE T_DEVTYP SET JSNMSK = JSNMSK | 16 WHERE DEVTYPUID IN (8, 9))"},
       {17, "ALTER TABLE T_DEV ADD COLUMN FNGPSNSMD TEXT DEFAULT 'A'"},
-      {18, deviceTable + ("INSERT INTO T_DEV_NEW (" + deviceColumns + ") SELECT " + deviceColumns) + R"( FROM T_DEV;
+      {18, deviceTable + ("INSERT INTO T_DEV_NEW (" + deviceColumns + ") SELECT " + deviceColumns) +
+               R"( FROM T_DEV;
         DROP TABLE T_DEV;
         ALTER TABLE T_DEV_NEW RENAME TO T_DEV;
         DROP TABLE T_TAKEY;

@@ -1,0 +1,26 @@
+#pragma once
+
+namespace quorvex::database {
+
+class Connection;
+
+// Makes the tables of a new database and brings those of an older one to the present version. Needs a
+// connection with foreign keys off, since upgrades rebuild tables that others refer to.
+class SchemaMaintainer {
+ public:
+  explicit SchemaMaintainer(Connection* connection) : connection_(connection) {}
+
+  // The base schema, from "data.dat" in the working directory. update() belongs after it.
+  bool create();
+  // All upgrades that are missing, or none when one of them fails.
+  bool update();
+
+  int getCurrentVersion();  // throws DatabaseException when there is none
+  bool isOutOfDate();
+  bool vacuum();
+
+ private:
+  Connection* const connection_;
+};
+
+}  // namespace quorvex::database
