@@ -1,0 +1,47 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "common/singleton.h"
+#include "database/connection.h"
+
+namespace quorvex::database {
+
+// Owns the database connections: one for each thread, opened at the thread's first request.
+class ConnectionManager : public common::Singleton<ConnectionManager> {
+ public:
+  static constexpr int sqlite = 10001;  // the only kind of database there is
+
+  ConnectionManager();
+
+  // Creates the database when it is missing and brings its schema up to date. Throws DatabaseException.
+  void init(int type, const std::string& path, const std::string& key);
+
+  // The calling thread's connection, valid until clear(). The names tell which part of the system asks.
+  Connection* connectionForLog();
+  Connection* connectionFroQuorvex() { return connectionForLog(); }
+  Connection* connectionForDevice() { return connectionForLog(); }
+  Connection* connectionForWebsocket() { return connectionForLog(); }
+  Connection* connectionForFastCGI() { return connectionForLog(); }
+
+  std::string getEncryptionKey() const { return key_; }
+
+  // Closes every connection, for whoever moves the database files. No other thread may be using one.
+  void clear();
+
+ private:
+  void create();
+  bool update();
+
+  int type_ = 0;
+  std::string path_;
+  std::string key_;
+  std::mutex mutex_;  // guards the map
+  std::map<std::thread::id, std::unique_ptr<Connection>> connections_;
+};
+
+}  // namespace quorvex::database
