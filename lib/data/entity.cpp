@@ -1,6 +1,7 @@
 #include "data/entity.h"
 
 #include <algorithm>
+#include <boost/algorithm/string/predicate.hpp>
 #include <cerrno>
 #include <cstdlib>
 #include <limits>
@@ -104,7 +105,9 @@ void put(ptree& tree, const std::string& path, ptree child) {
 }  // namespace
 
 int Codes::numberOf(const std::string& word) const {
-  const auto found = std::find(words.begin(), words.end(), word);
+  const auto found = std::find_if(words.begin(), words.end(), [&](const std::string& known) {
+    return known == word || (anyCase && boost::iequals(known, word));
+  });
   return found == words.end() ? otherwise : static_cast<int>(found - words.begin());
 }
 
@@ -201,8 +204,11 @@ void Entity::setValue(int index, const Value& value) {
     return store(index, std::int64_t(1));
   }
   const auto* const text = std::get_if<std::string>(&value);
+  const auto* const number = std::get_if<std::int64_t>(&value);
   if (text && (field->type == Time || field->type == PlainTime)) {
     store(index, DateTimeUtil::fromSimpleString(*text));
+  } else if (number && field->type == Seconds) {
+    store(index, DateTimeUtil::fromPosix64(*number));
   } else if (const Limit* limit = std::get_if<Limit>(&field->more); text && limit) {
     std::string cut = *text;
     cutUtf8(cut, limit->bytes);
@@ -246,6 +252,12 @@ void Entity::reset() {
   values_.clear();
   for (const Field& field : table().rows())
     if (const Part* part = field.part()) part->clear(*this);
+}
+
+void Entity::reset(int index) {
+  const Field* const field = table().at(index);
+  if (const Part* part = field ? field->part() : nullptr) part->clear(*this);
+  if (isSet(index)) values_[index] = Value();
 }
 
 std::vector<const Field*> Entity::getArguments() const {

@@ -87,12 +87,13 @@ inline Limit bytes(std::size_t most, const char* message) {
 struct Codes {
   std::vector<std::string> words;
   int otherwise = 0;
+  bool anyCase = false;  // a word counts in small letters too
 
   int numberOf(const std::string& word) const;
   const std::string& wordOf(std::int64_t number) const;
 };
-inline Codes codes(std::initializer_list<std::string> words, int otherwise = 0) {
-  return {words, otherwise};
+inline Codes codes(std::initializer_list<std::string> words, int otherwise = 0, bool anyCase = false) {
+  return {words, otherwise, anyCase};
 }
 
 // An entity, a shared entity or a list of either that is a member of its owner. Made by
@@ -154,7 +155,7 @@ class Entity : public IJSONSerializable {
   virtual const Fields& table() const = 0;
 
   // A text is cut to its limit. For a reference the value is the id of the referenced entity, which is made
-  // when there is none.
+  // when there is none. Times are also taken as their column keeps them: as text or seconds.
   virtual void setValue(int index, const Value& value);
   void setValue(int index, const char* text) { setValue(index, Value(std::string(text))); }
   template <class Number>
@@ -170,6 +171,7 @@ class Entity : public IJSONSerializable {
   ptime getValueDateTime(int index) const;
 
   virtual void reset();
+  void reset(int index);  // as if the field had never been set
 
   // The fields that are set and stored with the entity, for the store's INSERT and UPDATE.
   std::vector<const Field*> getArguments() const;
