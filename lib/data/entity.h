@@ -96,7 +96,7 @@ inline Codes codes(std::initializer_list<std::string> words, int otherwise = 0, 
   return {words, otherwise, anyCase};
 }
 
-// An entity, a shared entity or a list of either that is a member of its owner. Made by
+// An entity, a shared entity or a list of either or of texts that is a member of its owner. Made by
 // part<&Owner::member_>().
 struct Part {
   void (*load)(Entity& owner, const ptree& tree, const Part& part);
@@ -249,6 +249,9 @@ const T* heldBy(const T& held) {
   return &held;
 }
 
+inline void loadPart(std::string& held, const ptree& tree, const Part&) {
+  held = tree.data();
+}
 template <class T>
 void loadPart(T& held, const ptree& tree, const Part&) {
   held = T();
@@ -264,6 +267,10 @@ void loadPart(std::vector<T>& held, const ptree& tree, const Part& part) {
   }
 }
 
+inline bool savePart(const std::string& held, ptree& tree, const Part&) {
+  tree.data() = held;
+  return true;
+}
 template <class T>
 bool savePart(const T& held, ptree& tree, const Part& part) {
   const auto* const entity = heldBy(held);
