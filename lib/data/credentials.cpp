@@ -6,8 +6,8 @@ const Fields& Fingerprint::fields() {
   static const Fields fields{{_FINGERPRINT_UID, "FNGPUID", Int32, "id", NoSave},
                              {_FINGERPRINT_INDEX, "FNGPIDX", Int16, "finger_index", Short | Always},
                              {_FINGER_MASK, "DUR", Flag, "finger_mask", Short | Always},
-                             {_TEMPLATE0, "TMPL0", Template, "template0", Short},
-                             {_TEMPLATE1, "TMPL1", Template, "template1", Short},
+                             {_TEMPLATE0, "TMPL0", Template, "template0", Short, Record{384}},
+                             {_TEMPLATE1, "TMPL1", Template, "template1", Short, Record{384}},
                              {_USER_UID, "USRUID", Int32, "", NoLoad | NoSave},
                              {_CHECKSUM, "CHS", Int32, "checksum", NoLoad | NoSave}};
   return fields;
@@ -22,7 +22,7 @@ const Fields& FaceTemplate::fields() {
                              {_USER_UID, "USRUID", Int32, "user_id", NoLoad | NoSave},
                              {_FACE_INDEX, "FCIDX", Int16, "face_index", Short | Always},
                              {_TEMPLATE_INDEX, "TMPLIDX", Int16, "template_index", Short | Always},
-                             {_FACETEMPLATE, "TMPL", Template, "template", Short},
+                             {_FACETEMPLATE, "TMPL", Template, "template", Short, Record{2048}},
                              {_CHECKSUM, "CHS", Int32, "checksum", NoSave}};
   return fields;
 }

@@ -120,6 +120,8 @@ Fields::Fields(std::initializer_list<Field> rows) : rows_(rows) {
     const std::size_t index = rows_[i].index;
     if (index >= positions_.size()) positions_.resize(index + 1, -1);
     positions_[index] = static_cast<int>(i);
+    int& latest = columns_.emplace(rows_[i].column, rows_[i].index).first->second;
+    latest = std::max(latest, rows_[i].index);
   }
 }
 
@@ -129,9 +131,8 @@ const Field* Fields::at(int index) const {
 }
 
 const Field* Fields::byColumn(const std::string& column) const {
-  for (int index = static_cast<int>(positions_.size()) - 1; index >= 0; --index)
-    if (const Field* field = at(index); field && field->column == column) return field;
-  return nullptr;
+  const auto found = columns_.find(column);
+  return found == columns_.end() ? nullptr : at(found->second);
 }
 
 std::string Fields::toDBColumnName(const std::string& json) const {

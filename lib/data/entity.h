@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <type_traits>
+#include <unordered_map>
 #include <variant>
 #include <vector>
 
@@ -96,6 +97,11 @@ inline Codes codes(std::initializer_list<std::string> words, int otherwise = 0, 
   return {words, otherwise, anyCase};
 }
 
+// The size of a template as it is stored.
+struct Record {
+  std::size_t bytes;
+};
+
 // An entity, a shared entity or a list of either or of texts that is a member of its owner. Made by
 // part<&Owner::member_>().
 struct Part {
@@ -125,7 +131,7 @@ struct Field {
   QX_DB_DATATYPE type;
   std::string json;  // a dotted path
   unsigned rules = 0;
-  std::variant<std::monostate, Limit, Codes, Part> more = {};
+  std::variant<std::monostate, Limit, Codes, Record, Part> more = {};
 
   const Part* part() const { return std::get_if<Part>(&more); }
 };
@@ -142,7 +148,8 @@ class Fields {
 
  private:
   std::vector<Field> rows_;
-  std::vector<int> positions_;  // by index
+  std::vector<int> positions_;                    // by index
+  std::unordered_map<std::string, int> columns_;  // to indexes
 };
 
 class Entity : public IJSONSerializable {

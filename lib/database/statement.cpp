@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "common/logger.h"
+#include "data/date_time_util.h"
 #include "database/id_list.h"
 #include "database/last_error.h"
 
@@ -60,16 +61,6 @@ ptime parseTime(const std::string& text) {
   }
 }
 
-std::string formatTime(const ptime& time) {
-  const auto date = time.date().year_month_day();
-  const auto clock = time.time_of_day();
-  char text[64];
-  std::snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d:%02d", static_cast<int>(date.year),
-                static_cast<int>(date.month), static_cast<int>(date.day), static_cast<int>(clock.hours()),
-                static_cast<int>(clock.minutes()), static_cast<int>(clock.seconds()));
-  return text;
-}
-
 }  // namespace
 
 const Cell& Row::cell(int position) const {
@@ -110,13 +101,19 @@ void Row::read(const Cell& cell, ptime& value) {
   if (const auto* text = std::get_if<std::string>(&cell)) value = parseTime(*text);
 }
 
-Statement::Statement(Connection* connection, int failure) : failure_(failure) {
+Statement::Statement(Connection* connection, int failure) : connection_(connection), failure_(failure) {
   if (!connection) throw DatabaseException(65638);
   database_ = connection->database();
 }
 
 Statement& Statement::operator<<(const Sql& sql) {
   sql_ += sql.text;
+  return *this;
+}
+
+Statement& Statement::operator<<(const Statement& part) {
+  sql_ += part.sql_;
+  values_.insert(values_.end(), part.values_.begin(), part.values_.end());
   return *this;
 }
 
@@ -127,7 +124,7 @@ Statement& Statement::operator<<(const Cell& value) {
 }
 
 Statement& Statement::operator<<(const ptime& time) {
-  return time.is_special() ? *this << nullptr : *this << formatTime(time);
+  return time.is_special() ? *this << nullptr : *this << data::DateTimeUtil::toSimpleString(time);
 }
 
 Statement& Statement::operator<<(const std::vector<std::string>& list) {
@@ -188,7 +185,11 @@ std::optional<Row> Statement::first() {
 Statement::Cursor::Cursor(Statement& statement) : of_(statement), statement_(statement.prepare()) {
   auto names = std::make_shared<std::vector<std::string>>();
   const int columns = sqlite3_column_count(statement_);
-  for (int i = 0; i < columns; ++i) names->push_back(sqlite3_column_name(statement_, i));
+  for (int i = 0; i < columns; ++i) {
+    // From a subquery the engine may give "U.NM" where "NM" was meant.
+    const std::string name = sqlite3_column_name(statement_, i);
+    names->push_back(name.substr(name.rfind('.') + 1));
+  }
   row_.names_ = std::move(names);
   row_.cells_.resize(columns);
 }

@@ -81,7 +81,6 @@ class Statement {
  public:
   // A null connection throws 65638. `failure` is the code thrown when a query does not run.
   explicit Statement(Connection* connection, int failure = DatabaseException::_QUERY_COMPILE_ERROR);
-  Statement(Statement&&) = default;
 
   template <std::size_t N>
   Statement& operator<<(const char (&sql)[N]) {
@@ -89,6 +88,7 @@ class Statement {
     return *this;
   }
   Statement& operator<<(const Sql& sql);
+  Statement& operator<<(const Statement& part);  // its text with its values
   Statement& operator<<(const Cell& value);
   Statement& operator<<(std::nullptr_t) { return *this << Cell(); }
   Statement& operator<<(const std::string& value) { return *this << Cell(value); }
@@ -112,6 +112,8 @@ class Statement {
   template <class T>
   std::enable_if_t<std::is_pointer_v<T>, Statement&> operator<<(const T&) = delete;  // say Sql or std::string
 
+  Connection* connection() const { return connection_; }
+
   // A change. False when the engine refuses it; the thread's last error says why.
   bool run();
   int changed() const { return changed_; }  // rows of the last change
@@ -120,6 +122,12 @@ class Statement {
   std::vector<Row> rows();
   std::optional<Row> first();
   bool exists() { return first().has_value(); }
+  template <class T>
+  std::vector<T> list() {  // the first column of all rows
+    std::vector<T> values;
+    each([&](const Row& row) { values.push_back(row.get<T>(0)); });
+    return values;
+  }
   template <class T>
   T value(const T& otherwise = {}) {
     const std::optional<Row> row = first();
@@ -155,6 +163,7 @@ class Statement {
   sqlite3_stmt* prepare();
   void giveBack(sqlite3_stmt* statement) { database_->giveBack(sql_, statement); }
 
+  Connection* connection_;
   std::shared_ptr<Database> database_;
   int failure_;
   int changed_ = 0;

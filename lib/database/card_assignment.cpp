@@ -1,0 +1,61 @@
+#include "database/card_assignment.h"
+
+#include "data/date_time_util.h"
+#include "database/entity_row.h"
+
+namespace quorvex::database {
+
+using data::Card;
+using data::CardType;
+using data::DateTimeUtil;
+using data::User;
+
+bool assignCard(Connection* connection, std::int64_t card, std::int64_t uid, std::optional<int> mask) {
+  const std::string now = DateTimeUtil::getCurrentUTCString();
+  Statement assignment(connection);
+  assignment << "INSERT INTO T_USRCRD (CRDUID, USRUID, IDX, ISSDDT, CRDMSK, ISSDCNT) "
+                "WITH SLOTS (IDX) AS (VALUES (0), (1), (2), (3), (4), (5), (6), (7)) SELECT "
+             << card << ", " << uid << ", (SELECT MIN(IDX) FROM SLOTS WHERE IDX NOT IN "
+             << "(SELECT IDX FROM T_USRCRD WHERE IDX IS NOT NULL AND USRUID = " << uid << ")), " << now
+             << ", " << mask
+             << ", (SELECT IFNULL(MAX(ISSDCNT), 0) + 1 FROM T_CRDISSHIS WHERE USRUID = " << uid
+             << ") WHERE NOT EXISTS (SELECT 1 FROM T_USRCRD WHERE CRDUID = " << card << ")";
+  if (!assignment.run()) return false;
+  if (assignment.changed() == 0) return true;
+  Statement history(connection);
+  history << "INSERT INTO T_CRDISSHIS (CRDUID, ISSDDT, USRUID, ISSDCNT) "
+             "SELECT CRDUID, ISSDDT, USRUID, ISSDCNT FROM T_USRCRD WHERE CRDUID = "
+          << card;
+  return history.run();
+}
+
+bool releaseCards(Connection* connection, const std::vector<std::int64_t>& uids,
+                  const std::vector<std::int64_t>& keep, const std::string& reason) {
+  Statement issues(connection), assignments(connection);
+  issues << "UPDATE T_CRDISSHIS SET CNC = 'Y', CNCDT = " << DateTimeUtil::getCurrentUTCString();
+  if (!reason.empty()) issues << ", ISSDDSCR = " << reason;
+  issues << " WHERE CNCDT IS NULL AND USRUID IN " << uids << " AND CRDUID NOT IN " << keep;
+  assignments << "DELETE FROM T_USRCRD WHERE USRUID IN " << uids << " AND CRDUID NOT IN " << keep;
+  return issues.run() && assignments.run();
+}
+
+const Sql selectCards{
+    "SELECT C.CRDUID, C.CRDCSN, C.WGDFMUID, WF.NM AS WGDFMNM, UC.IDX, UC.CRDMSK, UC.ISSDCNT,"
+    " CASE WHEN BL.CRDUID IS NOT NULL THEN 2 WHEN UC.USRUID IS NOT NULL THEN 1 ELSE 0 END AS STATUS,"
+    " CT.CRDTYPUID, CT.NM, CT.DSCR, CT.TYP, CT.MD, U.USRUID, U.USRID, U.NM AS USRNM "
+    "FROM T_CRD C JOIN T_CRDTYP CT ON CT.CRDTYPUID = C.CRDTYPUID LEFT JOIN T_USRCRD UC ON UC.CRDUID = "
+    "C.CRDUID"
+    " LEFT JOIN T_USR U ON U.USRUID = UC.USRUID LEFT JOIN T_BLKL BL ON BL.CRDUID = C.CRDUID"
+    " LEFT JOIN T_WGDFMT WF ON WF.WGDFMUID = C.WGDFMUID "};
+
+Card cardOf(const Row& row) {
+  Card card = entityOf<Card>(row);
+  read(row, card.getCardType());
+  if (row.isNull("USRUID")) return card;
+  card.getUser().setValue(User::_ID, row.get<std::int64_t>("USRUID"));
+  card.getUser().setValue(User::_USER_ID, data::Value(row.get<std::string>("USRID")));
+  card.getUser().setValue(User::_NM, data::Value(row.get<std::string>("USRNM")));
+  return card;
+}
+
+}  // namespace quorvex::database

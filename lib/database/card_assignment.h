@@ -1,0 +1,23 @@
+#pragma once
+
+#include "data/card.h"
+#include "database/statement.h"
+
+namespace quorvex::database {
+
+// Who has which card, for the stores of users and of cards. None of these gives the user a new version.
+
+// Gives the card to the user in his lowest free slot, with a row in the issue history. A card that somebody
+// has stays where it is.
+bool assignCard(Connection* connection, std::int64_t card, std::int64_t uid, std::optional<int> mask = {});
+
+// Takes all cards but those in `keep` from the users and cancels their issues.
+bool releaseCards(Connection* connection, const std::vector<std::int64_t>& uids,
+                  const std::vector<std::int64_t>& keep = {}, const std::string& reason = "");
+
+// A query for cards begins with this and goes on with its WHERE; cardOf() reads its rows. Names: C the card,
+// UC its assignment, U its holder, CT its type, BL its row on the blacklist.
+extern const Sql selectCards;
+data::Card cardOf(const Row& row);
+
+}  // namespace quorvex::database

@@ -1,0 +1,54 @@
+#include "database/group_tree.h"
+
+namespace quorvex::database {
+
+const GroupTree userGroupTree{
+    "T_USRGR", "USRGRUID", "PARENTUSRGRUID",
+    "EXISTS (SELECT 1 FROM T_USR WHERE USRUID = T_USRGR.USRGRUID AND ISUSRGR = 'Y' AND DEL = 'N')"};
+const GroupTree deviceGroupTree{"T_DEVGR", "DEVGRUID", "PARENTDEVGRUID", "IFNULL(DEL, 'N') = 'N'"};
+const GroupTree doorGroupTree{"T_DRGR", "DRGRUID", "PARENTDRGRUID", "IFNULL(DEL, 'N') = 'N'"};
+
+namespace {
+
+// UNION, not UNION ALL: groups that are each other's parents then end the walk.
+Statement walk(Connection* connection, const GroupTree& tree, const std::vector<std::int64_t>& ids,
+               const char* found, const char* next) {
+  const Sql table{tree.table}, id{tree.id}, live{tree.live};
+  Statement groups(connection);
+  groups << "(WITH RECURSIVE FOUND(ID, PARENT) AS (SELECT " << id << ", " << Sql{tree.parent} << " FROM "
+         << table << " WHERE " << id << " IN " << ids << " AND " << live << " UNION SELECT " << id << ", "
+         << Sql{tree.parent} << " FROM " << table << " JOIN FOUND ON " << Sql{next} << " = FOUND."
+         << Sql{found} << " WHERE " << live << ") SELECT ID FROM FOUND)";
+  return groups;
+}
+
+}  // namespace
+
+Statement below(Connection* connection, const GroupTree& tree, const std::vector<std::int64_t>& ids) {
+  return walk(connection, tree, ids, "ID", tree.parent);
+}
+
+Statement above(Connection* connection, const GroupTree& tree, const std::vector<std::int64_t>& ids) {
+  return walk(connection, tree, ids, "PARENT", tree.id);
+}
+
+bool siblingHasName(Connection* connection, const GroupTree& tree, std::int64_t parent,
+                    const std::string& name, std::int64_t except) {
+  Statement sibling(connection);
+  sibling << "SELECT 1 FROM " << Sql{tree.table} << " WHERE " << Sql{tree.parent} << " = " << parent
+          << " AND NM = " << name << " AND " << Sql{tree.id} << " <> " << except << " AND " << Sql{tree.live};
+  return sibling.exists();
+}
+
+bool recomputeDepths(Connection* connection, const GroupTree& tree) {
+  const Sql table{tree.table}, id{tree.id}, parent{tree.parent};
+  Statement depths(connection);
+  depths << "WITH RECURSIVE DEPTHS(ID, DEPTH) AS (SELECT " << id << ", 0 FROM " << table << " WHERE "
+         << parent << " IS NULL UNION SELECT " << id << ", DEPTH + 1 FROM " << table << " JOIN DEPTHS ON "
+         << parent << " = DEPTHS.ID) UPDATE " << table
+         << " SET DEP = (SELECT DEPTH FROM DEPTHS WHERE ID = " << id
+         << ") WHERE DEP <> (SELECT DEPTH FROM DEPTHS WHERE ID = " << id << ")";
+  return depths.run();
+}
+
+}  // namespace quorvex::database

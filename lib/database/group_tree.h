@@ -1,0 +1,30 @@
+#pragma once
+
+#include "database/statement.h"
+
+namespace quorvex::database {
+
+// One of the trees of groups: of users, devices and doors. The root has no parent.
+struct GroupTree {
+  const char* table;
+  const char* id;
+  const char* parent;
+  const char* live;  // condition on a row of the table
+};
+extern const GroupTree userGroupTree;
+extern const GroupTree deviceGroupTree;
+extern const GroupTree doorGroupTree;
+
+// " (SELECT ...)" of the live groups with these ids and all below them, for use after IN. A deleted group
+// cuts off what is below it.
+Statement below(Connection* connection, const GroupTree& tree, const std::vector<std::int64_t>& ids);
+// The same with all above them.
+Statement above(Connection* connection, const GroupTree& tree, const std::vector<std::int64_t>& ids);
+
+bool siblingHasName(Connection* connection, const GroupTree& tree, std::int64_t parent,
+                    const std::string& name, std::int64_t except = -1);
+
+// Sets every group's depth anew, after any move.
+bool recomputeDepths(Connection* connection, const GroupTree& tree);
+
+}  // namespace quorvex::database

@@ -1,0 +1,54 @@
+#include "database/search.h"
+
+namespace quorvex::database {
+
+Statement matches(Connection* connection, const std::vector<std::string>& terms,
+                  const std::vector<const char*>& columns, Terms wanted) {
+  Statement condition(connection);
+  if (terms.empty()) {
+    condition << "1";
+    return condition;
+  }
+  const Sql between{wanted == All ? " AND " : " OR "};
+  Sql separator{"("};
+  for (const std::string& term : terms) {
+    condition << separator;
+    Sql inner{"("};
+    for (const char* column : columns) {
+      condition << inner << Sql{column} << " LIKE " << term << " ESCAPE '/'";
+      inner.text = " OR ";
+    }
+    condition << ")";
+    separator = between;
+  }
+  condition << ")";
+  return condition;
+}
+
+Statement orderBy(Connection* connection, const std::vector<data::SortOrder>& orders,
+                  const data::Fields& fields, int unknownKey) {
+  Statement order(connection);
+  Sql separator{" ORDER BY "};
+  for (const data::SortOrder& key : orders) {
+    const std::string column = fields.toDBColumnName(key.getColumn());
+    if (column.empty()) {
+      if (unknownKey) throw DatabaseException(unknownKey, "Unknown orderby name(" + key.getColumn() + ")");
+      continue;
+    }
+    order << separator << Sql{column} << Sql{key.getDescending() ? " DESC" : " ASC"};
+    separator.text = ", ";
+  }
+  return order;
+}
+
+std::vector<std::int64_t> page(const Statement& found, const Statement& order, unsigned offset,
+                               unsigned limit, int& total) {
+  Statement count(found.connection());
+  total = (count << "SELECT COUNT(*) FROM (" << found << ")").value<int>();
+  Statement ids(found.connection());
+  ids << found << order;
+  if (limit) ids << " LIMIT " << limit << " OFFSET " << offset;
+  return total ? ids.list<std::int64_t>() : std::vector<std::int64_t>();
+}
+
+}  // namespace quorvex::database

@@ -1,0 +1,121 @@
+#include "common/crypto/keys.h"
+#include "data/common_util.h"
+#include "database/access_reach.h"
+#include "database/last_error.h"
+#include "database/search.h"
+#include "database/user_helper.h"
+
+namespace quorvex::database {
+
+using data::User;
+
+UserHelper::Uids UserHelper::uidsOf(Connection* connection, const Ids& ids) {
+  Statement users(connection);
+  users << "SELECT USRUID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRID IN " << ids;
+  return users.list<std::int64_t>();
+}
+
+int UserHelper::getCountOfUsers(Connection* connection, const std::string& term) {
+  Statement count(connection);
+  count << "SELECT COUNT(*) FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND "
+        << matches(connection, term.empty() ? Ids{} : Ids{term}, {"NM", "USRID"}, Any);
+  return count.value<int>();
+}
+
+UserHelper::Ids UserHelper::getAllUsers(Connection* connection, const std::string& operatorId) {
+  Statement ids(connection);
+  ids << "SELECT USRID FROM T_USR WHERE DEL = 'N' AND ISUSRGR = 'N'";
+  if (!operatorId.empty())
+    ids << " AND PERMUID >= (SELECT PERMUID FROM T_USR WHERE USRID = " << operatorId << ")";
+  return ids.list<std::string>();
+}
+
+UserHelper::Ids UserHelper::getEditableUserIds(Connection* connection, const Ids& ids,
+                                               const std::string& operatorId) {
+  Statement editable(connection);
+  editable << "SELECT U.USRID FROM T_USR U WHERE U.ISUSRGR = 'N' AND U.DEL = 'N' AND U.USRID IN " << ids;
+  if (!operatorId.empty())
+    editable << " AND EXISTS (SELECT 1 FROM T_USR O WHERE O.USRID = " << operatorId
+             << " AND (U.PERMUID IS NULL OR U.PERMUID >= O.PERMUID))";
+  return editable.list<std::string>();
+}
+
+UserHelper::Uids UserHelper::getAccessGroups(Connection* connection, const Ids& ids) {
+  Statement groups(connection);
+  groups << "SELECT DISTINCT ACSGRUID FROM " << accessGroupsOf(connection, uidsOf(connection, ids));
+  return groups.list<std::int64_t>();
+}
+
+bool UserHelper::validateNumberOfAccessGroups(Connection* connection, const Uids& uids) {
+  Statement exceeding(connection);
+  exceeding << "SELECT 1 FROM " << accessGroupsOf(connection, uids)
+            << " GROUP BY USRUID HAVING COUNT(DISTINCT ACSGRUID) > " << mostAccessGroups;
+  return !exceeding.exists();
+}
+
+// Climbing the groups for each user of a large site takes seconds. What the user groups bring is counted once
+// for each group; only users whose sum is too great may really exceed the limit.
+bool UserHelper::validateNumberOfAccessGroups(Connection* connection) {
+  Statement suspects(connection);
+  suspects
+      << "WITH RECURSIVE CHAIN (GR, MEMBER, NEXT) AS ("
+         "SELECT USRGRUID, USRGRUID, PARENTUSRGRUID FROM T_USRGR"
+         " UNION SELECT C.GR, G.USRGRUID, G.PARENTUSRGRUID FROM CHAIN C JOIN T_USRGR G ON G.USRGRUID = "
+         "C.NEXT), "
+         "BROUGHT (GR, CNT) AS (SELECT C.GR, COUNT(*) FROM CHAIN C JOIN T_ACSGRUSS M ON M.USRUID = C.MEMBER"
+         " GROUP BY C.GR), "
+         "OWN (USRUID, CNT) AS (SELECT USRUID, COUNT(*) FROM T_ACSGRUSS GROUP BY USRUID) "
+         "SELECT U.USRUID FROM T_USR U LEFT JOIN BROUGHT B ON B.GR = U.USRGRUID"
+         " LEFT JOIN OWN O ON O.USRUID = U.USRUID WHERE U.ISUSRGR = 'N' AND U.DEL = 'N'"
+         " AND IFNULL(B.CNT, 0) + IFNULL(O.CNT, 0) > "
+      << mostAccessGroups;
+  return validateNumberOfAccessGroups(connection, suspects.list<std::int64_t>());
+}
+
+bool UserHelper::stillExist(Connection* connection, const std::string& id) {
+  return (Statement(connection) << "SELECT 1 FROM T_USR WHERE DEL = 'N' AND USRID = " << id).exists();
+}
+
+bool UserHelper::isDuplicated(Connection* connection, const std::string& id) {
+  return (Statement(connection) << "SELECT 1 FROM T_USR WHERE USRID = " << id).exists();
+}
+
+bool UserHelper::loginIdExists(Connection* connection, const std::string& loginId) {
+  return (Statement(connection) << "SELECT 1 FROM T_USR WHERE DEL = 'N' AND LGNID = " << loginId).exists();
+}
+
+std::uint32_t UserHelper::getLastVersion(Connection* connection) {
+  return (Statement(connection) << "SELECT MAX(LSTMOD) FROM T_USR WHERE ISUSRGR = 'N'")
+      .value<std::uint32_t>();
+}
+
+bool UserHelper::getUserHeader(Connection* connection, const std::string& id, QX2User& header) {
+  Statement user(connection);
+  user << "SELECT UDTCNT, (SELECT COUNT(*) FROM T_USRCRD C WHERE C.USRUID = U.USRUID) AS CARDS,"
+          " (SELECT COUNT(*) FROM T_FNGPTMPL F WHERE F.USRUID = U.USRUID) AS FINGERS "
+          "FROM T_USR U WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRID = "
+       << id;
+  const std::optional<Row> row = user.first();
+  if (!row) return false;
+  header = {};
+  header.userId = id;
+  header.updateCount = row->get<std::uint16_t>("UDTCNT");
+  header.numCards = row->get<std::uint8_t>("CARDS");
+  header.numFingerprints = row->get<std::uint8_t>("FINGERS");
+  return true;
+}
+
+data::UserPtr UserHelper::logon(Connection* connection, const User& user) {
+  const LastErrorHelper errors;
+  if (!user.isSet(User::_LOGIN_ID)) throw DatabaseException(65641);
+  if (!user.isSet(User::_PASSWORD)) throw DatabaseException(65642);
+  Statement found(connection);
+  found << "SELECT USRID FROM T_USR WHERE LGNID = " << user.getValueString(User::_LOGIN_ID) << " AND PW = "
+        << crypto::keys::encryptSHA256Base64(user.getValueString(User::_PASSWORD),
+                                             data::CommonUtil::_HASH_KEY)
+        << " AND DEL = 'N' AND ISUSRGR = 'N' AND PERMUID IS NOT NULL";
+  const std::optional<Row> row = found.first();
+  return row ? getUser(connection, row->get<std::string>(0)) : nullptr;
+}
+
+}  // namespace quorvex::database

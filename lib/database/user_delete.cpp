@@ -1,0 +1,65 @@
+#include <algorithm>
+
+#include "data/date_time_util.h"
+#include "database/card_assignment.h"
+#include "database/entity_row.h"
+#include "database/last_error.h"
+#include "database/transaction.h"
+#include "database/user_helper.h"
+
+namespace quorvex::database {
+
+bool UserHelper::softDelete(Connection* connection, const Uids& uids) {
+  Transaction transaction(connection);
+  Statement live(connection);
+  live << "SELECT USRUID FROM T_USR WHERE USRUID IN " << uids
+       << " AND ISUSRGR = 'N' AND DEL = 'N' AND USRID IS NOT '1'";
+  const Uids deleted = live.list<std::int64_t>();
+
+  for (const char* table : {"T_FNGPTMPL", "T_FCTMPL", "T_ACSGRUSS", "T_USROPRMD", "T_USRPHOTO"}) {
+    Statement clear(connection);
+    clear << "DELETE FROM " << Sql{table} << " WHERE USRUID IN " << deleted;
+    if (!clear.run()) return false;
+  }
+  if (!releaseCards(connection, deleted, {}, "Deleted User")) return false;
+
+  // The ids are free again at once; terminals are told by the old one.
+  Columns columns;
+  columns.set("DEL", std::string("Y"))
+      .set("DELUSRID", Sql{"USRID"})
+      .set("USRID", Cell())
+      .set("LGNID", Cell());
+  columns.set("DELDT", data::DateTimeUtil::getCurrentTimeString()).set("UDTCNT", Sql{"UDTCNT + 1"});
+  columns.nextVersion("T_USR");
+  Statement update(connection);
+  update << "UPDATE T_USR SET " << columns << " WHERE USRUID IN " << deleted;
+  return transaction.finish(update.run());
+}
+
+bool UserHelper::removeUsers(Connection* connection, const Ids& ids, const std::string& operatorId) {
+  const LastErrorHelper errors;
+  if (ids.empty()) throw DatabaseException(65638);
+  Transaction transaction(connection);
+  Ids removed = getEditableUserIds(connection, ids, operatorId);
+  removed.erase(std::remove(removed.begin(), removed.end(), operatorId), removed.end());
+  return transaction.finish(softDelete(connection, uidsOf(connection, removed)));
+}
+
+bool UserHelper::removeAllUsers(Connection* connection) {
+  const LastErrorHelper errors;
+  Transaction transaction(connection);
+  Statement all(connection);
+  all << "SELECT USRUID FROM T_USR WHERE DEL = 'N' AND ISUSRGR = 'N'";
+  return transaction.finish(softDelete(connection, all.list<std::int64_t>()));
+}
+
+bool UserHelper::removeAllFingerprint(Connection* connection) {
+  const LastErrorHelper errors;
+  Transaction transaction(connection);
+  const Uids owners =
+      (Statement(connection) << "SELECT DISTINCT USRUID FROM T_FNGPTMPL").list<std::int64_t>();
+  return transaction.finish((Statement(connection) << "DELETE FROM T_FNGPTMPL").run() &&
+                            updateModified(connection, owners));
+}
+
+}  // namespace quorvex::database

@@ -1,0 +1,88 @@
+#pragma once
+
+#include "common/qx2_records.h"
+#include "data/card.h"
+#include "data/query.h"
+#include "data/user.h"
+#include "database/statement.h"
+
+namespace quorvex::database {
+
+// The store of users with everything that hangs off them. Users are named by their user id, the text that
+// people and terminals use; `uid` is the number of a row.
+//
+// An operator reaches users without a permission and those whose permission is not below his own. Where an
+// operation takes an operator's user id, it passes over the users that he doesn't reach; "" stands for the
+// system, which reaches everybody.
+class UserHelper {
+ public:
+  using Ids = std::vector<std::string>;
+  using Uids = std::vector<std::int64_t>;
+  using Orders = std::vector<data::SortOrder>;
+
+  // Throws 65717 for an unknown user group and 65637 for a user who would be in more than 16 access groups.
+  static bool enrollUser(Connection* connection, data::User user);
+  // One user of an import: without those two tests, and false for a user without a group or an id.
+  static bool enrollBulkUser(Connection* connection, data::User user);
+
+  // Changes what is set in `user`; a list that is set replaces the stored one.
+  static bool editUsers(Connection* connection, const Ids& ids, const data::User& user,
+                        const std::string& operatorId);
+  static bool editBulkUser(Connection* connection, const data::User& user);
+
+  // Gives users a new version, so that the terminals are sent them again.
+  static bool updateModified(Connection* connection, const Uids& uids);
+
+  // Never deletes user "1", nor the operator himself.
+  static bool removeUsers(Connection* connection, const Ids& ids, const std::string& operatorId);
+  static bool removeAllUsers(Connection* connection);
+  static bool removeAllFingerprint(Connection* connection);
+  // Deletes these rows and takes their cards back; for all stores that delete users.
+  static bool softDelete(Connection* connection, const Uids& uids);
+
+  enum Parts : unsigned {
+    WithCredentials = 1,
+    WithCards = 2,
+    WithGroups = 4,
+    WithPhoto = 8,
+    Everything = 15
+  };
+  // Users by row, in the given order and with these parts. Deleted users are left out.
+  static std::vector<data::UserPtr> read(Connection* connection, const Uids& uids,
+                                         unsigned parts = Everything);
+  static data::UserPtr getUser(Connection* connection, const std::string& id);  // null when there is none
+
+  // Terms are LIKE patterns, of which one must be found. An empty group id means all groups, a limit of 0 all
+  // rows.
+  static std::vector<data::UserPtr> listUsers(Connection* connection, const Ids& terms, unsigned offset,
+                                              unsigned limit, std::int64_t group, int& total,
+                                              const Orders& orders, unsigned parts = Everything);
+  static Ids getUserIds(Connection* connection, const Ids& terms, std::int64_t group);
+  static std::vector<data::UserPtr> searchUsers(Connection* connection, const data::Query& query);
+  static int getCountOfUsers(Connection* connection, const std::string& term);
+  static Ids getAllUsers(Connection* connection, const std::string& operatorId);
+  static Ids getEditableUserIds(Connection* connection, const Ids& ids, const std::string& operatorId);
+
+  // Direct members of an access group, or everybody it reaches: users with id, user id and name.
+  static std::vector<data::UserPtr> getUsersByAccessGroup(Connection* connection, std::int64_t accessGroup);
+  static std::vector<data::UserPtr> getAllUsersByAccessGroup(Connection* connection,
+                                                             std::int64_t accessGroup);
+  // The access groups that reach these users, directly or through their groups.
+  static Uids getAccessGroups(Connection* connection, const Ids& ids);
+
+  // Whether none of the users is in more than 16 access groups.
+  static bool validateNumberOfAccessGroups(Connection* connection, const Uids& uids);
+  static bool validateNumberOfAccessGroups(Connection* connection);  // all users
+
+  static bool stillExist(Connection* connection, const std::string& id);
+  static bool isDuplicated(Connection* connection, const std::string& id);
+  static bool loginIdExists(Connection* connection, const std::string& loginId);
+  static Uids uidsOf(Connection* connection, const Ids& ids);  // live users only
+  static std::uint32_t getLastVersion(Connection* connection);
+  static bool getUserHeader(Connection* connection, const std::string& id, QX2User& header);
+
+  // The operator with this login id and password, or null. Throws 65641 or 65642 when one of them is missing.
+  static data::UserPtr logon(Connection* connection, const data::User& user);
+};
+
+}  // namespace quorvex::database

@@ -1,0 +1,156 @@
+#include <map>
+
+#include "common/crypto/encoding.h"
+#include "common/logger.h"
+#include "data/access_group.h"
+#include "data/credentials.h"
+#include "database/access_reach.h"
+#include "database/card_assignment.h"
+#include "database/entity_row.h"
+#include "database/group_tree.h"
+#include "database/last_error.h"
+#include "database/search.h"
+#include "database/user_helper.h"
+
+namespace quorvex::database {
+namespace {
+
+using data::User;
+using data::UserPtr;
+using Uids = UserHelper::Uids;
+using Users = std::map<std::int64_t, UserPtr>;
+
+// Hands each row to the user whose USRUID it carries.
+template <class Attach>
+void attach(const Users& users, Statement& rows, Attach&& attach) {
+  rows.each([&](const Row& row) {
+    const auto user = users.find(row.get<std::int64_t>("USRUID"));
+    if (user != users.end()) attach(*user->second, row);
+  });
+}
+
+void readCredentials(Connection* connection, const Uids& uids, const Users& users) {
+  Statement modes(connection), fingers(connection), faces(connection);
+  modes << "SELECT * FROM T_USROPRMD WHERE USRUID IN " << uids;
+  attach(users, modes, [](User& user, const Row& row) {
+    user.getOperationModes().push_back(entityOf<data::OperationMode>(row));
+  });
+  fingers << "SELECT * FROM T_FNGPTMPL WHERE USRUID IN " << uids << " ORDER BY FNGPUID";
+  attach(users, fingers, [](User& user, const Row& row) {
+    user.getFingerprints().push_back(entityOf<data::Fingerprint>(row));
+  });
+  faces << "SELECT * FROM T_FCTMPL WHERE USRUID IN " << uids << " ORDER BY FCTMPLUID";
+  attach(users, faces, [](User& user, const Row& row) {
+    user.getFaceTemplate().push_back(entityOf<data::FaceTemplate>(row));
+  });
+}
+
+void readCards(Connection* connection, const Uids& uids, const Users& users) {
+  Statement cards(connection);
+  cards << selectCards << "WHERE UC.USRUID IN " << uids << " ORDER BY UC.IDX";
+  attach(users, cards, [](User& user, const Row& row) { user.getCards().push_back(cardOf(row)); });
+}
+
+void readGroups(Connection* connection, const Uids& uids, const Users& users) {
+  Statement access(connection), groups(connection), permissions(connection);
+  access << "SELECT R.USRUID, R.USRGRUID, A.ACSGRUID, A.NM FROM "
+         << accessGroupsOf(connection, uids) << " R JOIN T_ACSGR A ON A.ACSGRUID = R.ACSGRUID";
+  attach(users, access, [](User& user, const Row& row) {
+    auto& list = row.isNull("USRGRUID") ? user.getAccessGroup() : user.getAccessGroupsInUserGroup();
+    list.push_back(entityOf<data::AccessGroup>(row));
+  });
+  groups << "SELECT U.USRUID, G.USRGRUID, G.NM FROM T_USR U JOIN T_USRGR G ON G.USRGRUID = U.USRGRUID"
+            " WHERE U.USRUID IN "
+         << uids;
+  attach(users, groups, [](User& user, const Row& row) { read(row, user.getUserGroup()); });
+  permissions << "SELECT U.USRUID, P.* FROM T_USR U JOIN T_PERM P ON P.PERMUID = U.PERMUID WHERE U.USRUID IN "
+              << uids;
+  attach(users, permissions, [](User& user, const Row& row) {
+    user.setValue(User::_PERMISSION_ID, 1);
+    read(row, user.getPermission());
+  });
+}
+
+void readPhotos(Connection* connection, const Uids& uids, const Users& users) {
+  Statement photos(connection);
+  photos << "SELECT USRUID, IMG FROM T_USRPHOTO WHERE IMG IS NOT NULL AND USRUID IN " << uids;
+  attach(users, photos, [](User& user, const Row& row) {
+    user.setValue(User::_PHOTO, data::Value(crypto::base64_encode(row.get<std::string>("IMG"))));
+  });
+}
+
+std::vector<UserPtr> readMembers(Connection* connection, const Uids& uids) {
+  std::vector<UserPtr> users;
+  Statement members(connection);
+  members << "SELECT USRUID, USRID, NM FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRUID IN " << uids;
+  members.each([&](const Row& row) { users.push_back(std::make_shared<User>(entityOf<User>(row))); });
+  return users;
+}
+
+// The users of a list, for page().
+Statement findUsers(Connection* connection, const UserHelper::Ids& terms, std::int64_t group) {
+  Statement found(connection);
+  found << "SELECT USRUID FROM T_USR WHERE DEL = 'N' AND ISUSRGR = 'N' AND "
+        << matches(connection, terms, {"NM", "USRID", "EML", "TIT"}, Any);
+  if (group) found << " AND USRGRUID IN " << below(connection, userGroupTree, {group});
+  return found;
+}
+
+}  // namespace
+
+std::vector<UserPtr> UserHelper::read(Connection* connection, const Uids& uids, unsigned parts) {
+  Users users;
+  Statement rows(connection);
+  rows << "SELECT * FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRUID IN " << uids;
+  rows.each([&](const Row& row) {
+    users[row.get<std::int64_t>("USRUID")] = std::make_shared<User>(entityOf<User>(row));
+  });
+  if (parts & WithCredentials) readCredentials(connection, uids, users);
+  if (parts & WithCards) readCards(connection, uids, users);
+  if (parts & WithGroups) readGroups(connection, uids, users);
+  if (parts & WithPhoto) readPhotos(connection, uids, users);
+
+  std::vector<UserPtr> ordered;
+  for (const std::int64_t uid : uids)
+    if (const auto user = users.find(uid); user != users.end()) ordered.push_back(user->second);
+  return ordered;
+}
+
+UserPtr UserHelper::getUser(Connection* connection, const std::string& id) {
+  const LastErrorHelper errors;
+  const std::vector<UserPtr> users = read(connection, uidsOf(connection, {id}));
+  return users.empty() ? nullptr : users.front();
+}
+
+std::vector<UserPtr> UserHelper::listUsers(Connection* connection, const Ids& terms, unsigned offset,
+                                           unsigned limit, std::int64_t group, int& total,
+                                           const Orders& orders, unsigned parts) {
+  const LastErrorHelper errors;
+  const Statement order = orderBy(connection, orders, User::fields());
+  return read(connection, page(findUsers(connection, terms, group), order, offset, limit, total), parts);
+}
+
+UserHelper::Ids UserHelper::getUserIds(Connection* connection, const Ids& terms, std::int64_t group) {
+  Statement ids(connection);
+  ids << "SELECT USRID FROM T_USR WHERE USRUID IN (" << findUsers(connection, terms, group) << ")";
+  return ids.list<std::string>();
+}
+
+std::vector<UserPtr> UserHelper::searchUsers(Connection* connection, const data::Query& query) {
+  if (!query.getConditions().empty()) throw DatabaseException(65640);
+  int total = 0;
+  return listUsers(connection, {}, std::max(query.getOffset(), 0), std::max(query.getLimit(), 0), 0, total,
+                   query.getOrders());
+}
+
+std::vector<UserPtr> UserHelper::getUsersByAccessGroup(Connection* connection, std::int64_t accessGroup) {
+  Statement members(connection);
+  members << "SELECT USRUID FROM T_ACSGRUSS WHERE ACSGRUID = " << accessGroup;
+  return readMembers(connection, members.list<std::int64_t>());
+}
+
+std::vector<UserPtr> UserHelper::getAllUsersByAccessGroup(Connection* connection, std::int64_t accessGroup) {
+  return readMembers(connection, usersReachedBy(connection, accessGroup));
+}
+
+}  // namespace quorvex::database

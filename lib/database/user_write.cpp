@@ -1,0 +1,203 @@
+#include <algorithm>
+
+#include "common/crypto/encoding.h"
+#include "data/access_group.h"
+#include "data/credentials.h"
+#include "data/date_time_util.h"
+#include "database/access_reach.h"
+#include "database/card_assignment.h"
+#include "database/entity_row.h"
+#include "database/last_error.h"
+#include "database/transaction.h"
+#include "database/user_helper.h"
+
+namespace quorvex::database {
+namespace {
+
+using data::DateTimeUtil;
+using data::User;
+using Uid = std::int64_t;
+
+constexpr int tooManyAccessGroups = 65637;
+constexpr int unknownUserGroup = 65717;
+constexpr std::size_t mostFingerprints = 10, mostFaces = 25;
+
+// Rows that belong to the user and hold no more than an entity. What the table holds already is passed over.
+template <class T>
+bool insertAll(Connection* connection, const char* table, Uid uid, std::vector<T>& entities, int ownerField,
+               std::size_t most = -1) {
+  for (std::size_t i = 0; i < entities.size() && i < most; ++i) {
+    entities[i].setValue(ownerField, uid);
+    if (!Columns(entities[i]).insert(connection, table, Columns::SkipDuplicates)) return false;
+  }
+  return true;
+}
+
+bool insertModes(Connection* connection, Uid uid, User& user) {
+  return insertAll(connection, "T_USROPRMD", uid, user.getOperationModes(), data::OperationMode::_USER_ID);
+}
+
+// Terminals tell fingers apart by their numbers: when one has none, all are counted anew.
+bool insertFingerprints(Connection* connection, Uid uid, User& user) {
+  using data::Fingerprint;
+  std::vector<Fingerprint>& fingers = user.getFingerprints();
+  const auto numbered = [](const Fingerprint& finger) {
+    return finger.isSet(Fingerprint::_FINGERPRINT_INDEX);
+  };
+  if (!std::all_of(fingers.begin(), fingers.end(), numbered))
+    for (std::size_t i = 0; i < fingers.size(); ++i) fingers[i].setValue(Fingerprint::_FINGERPRINT_INDEX, i);
+  return insertAll(connection, "T_FNGPTMPL", uid, fingers, Fingerprint::_USER_UID, mostFingerprints);
+}
+
+bool insertFaces(Connection* connection, Uid uid, User& user) {
+  return insertAll(connection, "T_FCTMPL", uid, user.getFaceTemplate(), data::FaceTemplate::_USER_UID,
+                   mostFaces);
+}
+
+bool insertAccessGroups(Connection* connection, Uid uid, User& user) {
+  std::vector<Uid> ids;
+  for (const data::AccessGroup& group : user.getAccessGroup())
+    if (ids.size() < mostAccessGroups) ids.push_back(group.getValueInt(data::AccessGroup::_ID));
+  Statement members(connection);
+  members << "INSERT INTO T_ACSGRUSS (USRUID, ACSGRUID, RGDDT) SELECT " << uid << ", ACSGRUID, "
+          << DateTimeUtil::getCurrentTimeString() << " FROM T_ACSGR WHERE ACSGRUID IN " << ids;
+  return members.run();
+}
+
+bool insertPhoto(Connection* connection, Uid uid, User& user) {
+  const std::string photo = user.getValueString(User::_PHOTO);
+  if (photo.empty()) return true;
+  Statement insert(connection);
+  insert << "INSERT INTO T_USRPHOTO (USRUID, FLNM, IMG, MIMTYP, CHS) VALUES (" << uid << ", 'unnamed', "
+         << Blob{crypto::base64_decode(photo)} << ", 'JPG', '123')";
+  return insert.run();
+}
+
+// What hangs off a user, each in a table of its own.
+const struct {
+  int field;
+  const char* table;
+  bool (*insert)(Connection* connection, Uid uid, User& user);
+} parts[] = {{User::_PRIVATE_OPERATION_MODES, "T_USROPRMD", insertModes},
+             {User::_FINGERPRINT_TEMPLATES, "T_FNGPTMPL", insertFingerprints},
+             {User::_FACE_TEMPLATES, "T_FCTMPL", insertFaces},
+             {User::_ACCESS_GROUPS, "T_ACSGRUSS", insertAccessGroups},
+             {User::_PHOTO, "T_USRPHOTO", insertPhoto}};
+
+bool insertCards(Connection* connection, Uid uid, User& user) {
+  for (const data::Card& card : user.getCards()) {
+    std::optional<int> mask;
+    if (card.isSet(data::Card::_CARD_MASK)) mask = card.getValueInt(data::Card::_CARD_MASK);
+    if (!assignCard(connection, card.getValueInt(data::Card::_ID), uid, mask)) return false;
+  }
+  return true;
+}
+
+// Cards that stay keep their slots and issues.
+bool replaceCards(Connection* connection, Uid uid, User& user) {
+  std::vector<Uid> keep;
+  for (const data::Card& card : user.getCards()) keep.push_back(card.getValueInt(data::Card::_ID));
+  return releaseCards(connection, {uid}, keep) && insertCards(connection, uid, user);
+}
+
+bool setPermission(Connection* connection, Uid uid, User& user) {
+  Statement update(connection);
+  update << "UPDATE T_USR SET PERMUID = "
+         << cellOf(user.getPermission(), *data::Permission::fields().at(data::Permission::_ID))
+         << " WHERE USRUID = " << uid;
+  return update.run();
+}
+
+// The columns of the row, without those that only the database counts.
+Columns userColumns(User user) {
+  user.setValue(User::_ID, data::Value());
+  user.setValue(User::_UPDATED_COUNT, data::Value());
+  return Columns(user);
+}
+
+bool insertUser(Connection* connection, User& user) {
+  if (!user.isSet(User::_USER_ID)) return false;
+  Columns columns = userColumns(user);
+  columns.set("LSTMOD", Sql{"(SELECT IFNULL(MAX(LSTMOD), 0) + 1 FROM T_USR WHERE ISUSRGR = 'N')"});
+  columns.set("LSTMODDT", DateTimeUtil::getCurrentTimeString());
+  if (!columns.insert(connection, "T_USR")) return false;
+  const Uid uid = lastInsertId(connection);
+  for (const auto& part : parts)
+    if (!part.insert(connection, uid, user)) return false;
+  return insertCards(connection, uid, user) && setPermission(connection, uid, user);
+}
+
+bool updateUser(Connection* connection, Uid uid, User user) {
+  const auto carried = [&](const data::Field& field) { return user.isSet(field.index); };
+  const std::vector<data::Field>& fields = User::fields().rows();
+  if (std::none_of(fields.begin(), fields.end(), carried)) return true;
+  Columns columns = userColumns(user);
+  columns.nextVersion("T_USR").set("UDTCNT", Sql{"UDTCNT + 1"});
+  Statement update(connection);
+  update << "UPDATE T_USR SET " << columns << " WHERE USRUID = " << uid;
+  if (!update.run()) return false;
+
+  // A list that is set takes the place of the stored one.
+  for (const auto& part : parts) {
+    if (!user.isSet(part.field)) continue;
+    Statement clear(connection);
+    clear << "DELETE FROM " << Sql{part.table} << " WHERE USRUID = " << uid;
+    if (!clear.run() || !part.insert(connection, uid, user)) return false;
+  }
+  return (!user.isSet(User::_CARDS) || replaceCards(connection, uid, user)) &&
+         (!user.isSet(User::_PERMISSION_ID) || setPermission(connection, uid, user));
+}
+
+}  // namespace
+
+bool UserHelper::enrollUser(Connection* connection, User user) {
+  const LastErrorHelper errors;
+  if (!user.isSet(User::_USER_GROUP_ID)) return false;
+  Transaction transaction(connection);
+  Statement group(connection);
+  group << "SELECT 1 FROM T_USR WHERE ISUSRGR = 'Y' AND DEL = 'N' AND USRUID = "
+        << user.getValueInt(User::_USER_GROUP_ID, -1);
+  if (!group.exists()) throw DatabaseException(unknownUserGroup);
+  if (!insertUser(connection, user)) return false;
+  const Uids uids = uidsOf(connection, {user.getValueString(User::_USER_ID)});
+  if (!validateNumberOfAccessGroups(connection, uids)) throw DatabaseException(tooManyAccessGroups);
+  return transaction.finish();
+}
+
+bool UserHelper::enrollBulkUser(Connection* connection, User user) {
+  const LastErrorHelper errors;
+  Transaction transaction(connection);
+  return transaction.finish(user.isSet(User::_USER_GROUP_ID) && insertUser(connection, user));
+}
+
+bool UserHelper::editUsers(Connection* connection, const Ids& ids, const User& user,
+                           const std::string& operatorId) {
+  const LastErrorHelper errors;
+  Transaction transaction(connection);
+  const Uids uids = uidsOf(connection, getEditableUserIds(connection, ids, operatorId));
+  for (const Uid uid : uids)
+    if (!updateUser(connection, uid, user)) return false;
+  // A wide edit is tested on the whole site at once.
+  const bool valid = uids.size() < 20 ? validateNumberOfAccessGroups(connection, uids)
+                                      : validateNumberOfAccessGroups(connection);
+  if (!valid) throw DatabaseException(tooManyAccessGroups);
+  return transaction.finish();
+}
+
+bool UserHelper::editBulkUser(Connection* connection, const User& user) {
+  const LastErrorHelper errors;
+  Transaction transaction(connection);
+  for (const Uid uid : uidsOf(connection, {user.getValueString(User::_USER_ID)}))
+    if (!updateUser(connection, uid, user)) return false;
+  return transaction.finish();
+}
+
+bool UserHelper::updateModified(Connection* connection, const Uids& uids) {
+  Columns columns;
+  columns.nextVersion("T_USR").set("UDTCNT", Sql{"UDTCNT + 1"});
+  Statement update(connection);
+  update << "UPDATE T_USR SET " << columns << " WHERE USRUID IN " << uids;
+  return update.run();
+}
+
+}  // namespace quorvex::database
