@@ -13,6 +13,7 @@
 #include <boost/log/sources/severity_channel_logger.hpp>
 #include <boost/log/support/date_time.hpp>
 #include <boost/make_shared.hpp>
+#include <cstdlib>
 #include <iostream>
 #include <map>
 #include <mutex>
@@ -108,7 +109,11 @@ class Sinking {
   }
 
   void write(severity_level severity, const char* channel, const std::string& text) {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    if (ended_) return;
     BOOST_LOG_CHANNEL_SEV(logger_, std::string(channel), severity) << text;
+    // Registered after the first line, this runs before the library's own objects are destroyed.
+    [[maybe_unused]] static const int registered = std::atexit([] { instance().end(); });
   }
 
   void replace(Sinks sinks) {
@@ -116,7 +121,7 @@ class Sinking {
     const auto core = boost::log::core::get();
     const auto fresh = std::make_shared<const Sinks>(std::move(sinks));
     for (const Sink& sink : *fresh) core->add_sink(sink.sink);
-    // Without a sink, lines under way would go to standard output, where the launcher listens.
+    // Without a sink, a line under way would go to standard output, where the launcher listens.
     core->set_logging_enabled(!fresh->empty());
     const auto old = std::atomic_exchange(&sinks_, fresh);
     for (const Sink& sink : *old) core->remove_sink(sink.sink);
@@ -124,6 +129,11 @@ class Sinking {
   }
 
  private:
+  void end() {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    ended_ = true;
+  }
+
   Sinking() {
     const auto core = boost::log::core::get();
     core->add_global_attribute("TimeStamp", boost::log::attributes::local_clock());
@@ -139,8 +149,9 @@ class Sinking {
     replace({consoleSink(Filter{})});
   }
 
-  boost::log::sources::severity_channel_logger_mt<severity_level> logger_;
-  std::mutex mutex_;  // one replacement at a time
+  boost::log::sources::severity_channel_logger<severity_level> logger_;
+  std::mutex mutex_;    // one line or one replacement at a time: a line whose sink goes under it is lost
+  bool ended_ = false;  // the process is ending, and threads that still run log no more
   std::shared_ptr<const Sinks> sinks_ = std::make_shared<const Sinks>();
   std::atomic<bool> reported_{false};
 };
