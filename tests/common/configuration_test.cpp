@@ -6,14 +6,14 @@
 #include <unistd.h>
 
 #include "common/crypto/crypto.h"
-#include "scratch.h"
+#include "in_scratch_folder.h"
 
 namespace quorvex {
 
 using std::string;
 using testing::ElementsAre;
 
-using ConfigurationTest = Scratch;
+using ConfigurationTest = InScratchFolder;
 
 std::vector<string> keysOf(const ptree& tree) {
   std::vector<string> keys;

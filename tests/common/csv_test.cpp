@@ -3,14 +3,14 @@
 #include <gmock/gmock.h>
 
 #include "common/charset.h"
-#include "scratch.h"
+#include "in_scratch_folder.h"
 
 namespace quorvex {
 
 using std::string;
 using testing::ElementsAre;
 
-using CsvTest = Scratch;
+using CsvTest = InScratchFolder;
 const string hong = "\xed\x99\x8d\xea\xb8\xb8\xeb\x8f\x99", hongInEucKr = "\xc8\xab\xb1\xe6\xb5\xbf";
 
 TEST(Charset, ConvertsWholeTexts) {

@@ -2,24 +2,15 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <filesystem>
 #include <fstream>
-#include <string>
 
-// A test that runs in a fresh folder of its own.
-class Scratch : public testing::Test {
+#include "support/scratch.h"
+
+// A test whose working folder is a scratch folder.
+class InScratchFolder : public testing::Test {
  protected:
-  Scratch() {
-    std::string folder = testing::TempDir() + "quorvexXXXXXX";
-    if (!mkdtemp(folder.data())) throw std::runtime_error("no scratch folder");
-    std::filesystem::current_path(folder);
-    folder_ = folder;
-  }
-  ~Scratch() override {
-    std::filesystem::current_path(before_);
-    std::filesystem::remove_all(folder_);
-  }
+  InScratchFolder() { std::filesystem::current_path(folder_.path()); }
+  ~InScratchFolder() override { std::filesystem::current_path(before_); }
 
   static void write(const std::string& file, const std::string& text) {
     std::ofstream(file, std::ios::binary) << text;
@@ -31,5 +22,5 @@ class Scratch : public testing::Test {
 
  private:
   const std::filesystem::path before_ = std::filesystem::current_path();
-  std::filesystem::path folder_;
+  const ScratchFolder folder_;
 };

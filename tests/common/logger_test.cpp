@@ -5,13 +5,13 @@
 #include <thread>
 
 #include "common/json_file.h"
-#include "scratch.h"
+#include "in_scratch_folder.h"
 
 using std::string;
 using testing::MatchesRegex;
 
 // Each line of the log is written at once, so a test reads what its statements left.
-class LoggerTest : public Scratch {
+class LoggerTest : public InScratchFolder {
  protected:
   ~LoggerTest() override { configure("{}"); }  // let go of the folder's log file
 
@@ -110,5 +110,19 @@ TEST_F(LoggerTest, AReloadLosesAndRepeatsNothing) {
   for (int i = 0; i < 20; ++i) quorvex::Logger::initLog();
   busy.join();
   const string text = logged();
-  EXPECT_GE(std::count(text.begin(), text.end(), '\n'), 2000);
+  EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 2000);
+}
+
+TEST_F(LoggerTest, ThreadsMayLogWhileTheProcessEnds) {
+  configure(R"({"file": {"enable": "true"}})");
+  const auto endWhileLogging = [] {
+    log(Error, "SYS") << "end";
+    for (int i = 0; i < 4; ++i)
+      std::thread([] {
+        for (;;) log(Error, "NET") << "line";
+      }).detach();
+    std::this_thread::yield();
+    std::exit(0);
+  };
+  for (int round = 0; round < 20; ++round) EXPECT_EXIT(endWhileLogging(), testing::ExitedWithCode(0), "^$");
 }
