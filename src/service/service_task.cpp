@@ -1,0 +1,92 @@
+#include "service/service_task.h"
+
+#include <atomic>
+#include <sstream>
+
+#include "common/logger.h"
+#include "service/work_queue.h"
+
+using quorvex::ptree;
+
+namespace {
+
+std::atomic<int> nextSequence{0};
+
+const char* collectionName(std::uint16_t terminalCommand) {
+  switch (terminalCommand) {
+    case 0x301:
+      return "UserCollection";
+    case 0x401:
+      return "AccessGroupCollection";
+    case 0x421:
+      return "AccessLevelCollection";
+    case 0x431:
+      return "ScheduleCollection";
+    case 0x441:
+      return "HolidayGroupCollection";
+    case 0x451:
+      return "BlacklistCollection";
+    case 0x501:
+      return "DoorCollection";
+    default:
+      return "Unknown";
+  }
+}
+
+void putObjects(const ptree& from, ptree& to) {
+  for (const auto& [key, child] : from)
+    if (!child.empty()) to.put_child(key, child);
+}
+
+ptree& childOf(ptree& tree, const std::string& path) {
+  const auto child = tree.get_child_optional(path);
+  return child ? *child : tree.put_child(path, ptree());
+}
+
+}  // namespace
+
+ServiceTask::ServiceTask(int command) : sequence_(++nextSequence), command_(command) {}
+
+void ServiceTask::addResult(const ptree& tree) {
+  putObjects(tree, result_);
+}
+
+void ServiceTask::addResult(std::uint16_t terminalCommand, const ptree& tree) {
+  ptree answer;
+  putObjects(tree, answer);
+  if (!answer.empty())
+    result_.add_child(std::string("ACInfoInDevice.") + collectionName(terminalCommand), answer);
+}
+
+void ServiceTask::addResultRows(const std::string& key, const ptree& tree, int total) {
+  const auto added = tree.get_child_optional("rows");
+  if (!added) {
+    log(Warning, "SYS") << "failed to add result rows: no rows";
+    return;
+  }
+  ptree& target = childOf(result_, key);
+  ptree& rows = childOf(target, "rows");
+  for (const auto& row : *added) rows.push_back({"", row.second});
+  target.put("total", total != 0 ? total : static_cast<int>(rows.size()));
+}
+
+bool ServiceTask::waitForAnswer(Lock& lock, std::chrono::milliseconds timeout, const WorkQueue& queue) {
+  // Looking up ten times a second lets a stopping queue end the wait without knowing of it.
+  constexpr std::chrono::milliseconds look{100};
+  const auto deadline = std::chrono::steady_clock::now() + timeout;
+  while (!answered_ && !queue.stopped() && std::chrono::steady_clock::now() < deadline)
+    condition_.wait_until(lock, std::min(deadline, std::chrono::steady_clock::now() + look));
+  return answered_;
+}
+
+void ServiceTask::setAnswered(const Lock&) {
+  answered_ = true;
+  condition_.notify_one();
+}
+
+std::string ServiceTask::str() const {
+  std::ostringstream out;
+  out << "[ServiceTask] cmd=0x" << std::hex << command_ << std::dec << ",seq=" << sequence_
+      << ",req=" << requester_ << ",res=" << responder_;
+  return out.str();
+}

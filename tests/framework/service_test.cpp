@@ -1,0 +1,172 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+#include <vector>
+
+#include "service/service_manager.h"
+#include "service/work_queue.h"
+
+namespace {
+
+using quorvex::ptree;
+using namespace std::chrono_literals;
+
+struct RecordingService : ServiceBase {
+  explicit RecordingService(int id) : id_(id) {}
+  int id() const override { return id_; }
+  void start() override { calls.push_back("start"); }
+  void stop() override { calls.push_back("stop"); }
+  void request(ServiceTaskPtr task) override {
+    calls.push_back("request " + std::to_string(task->command()));
+  }
+  void response(ServiceTaskPtr task) override {
+    calls.push_back("response " + std::to_string(task->command()));
+  }
+
+  const int id_;
+  std::vector<std::string> calls;
+};
+
+using Calls = std::vector<std::string>;
+
+TEST(ServiceManager, TakesTasksToTheServiceOfTheirCommandAndBack) {
+  ServiceManager manager;
+  std::map<int, std::shared_ptr<RecordingService>> services;
+  for (int id : {1, 2, 3, 4}) {
+    services[id] = std::make_shared<RecordingService>(id);
+    manager.registerService(services[id]);
+  }
+  EXPECT_EQ(manager.str(), "[ServiceManager] count=4");
+
+  const std::vector<std::pair<int, int>> routes = {
+      {TASK_SYNC_USER, 2}, {TASK_NOTIFY_EVENT, 3}, {TASK_EXPORT_USERS_TO_CSV, 1}, {0, 0}, {0x301, 0},
+      {0x1119, 0}};
+  for (const auto& [command, target] : routes) {
+    SCOPED_TRACE(command);
+    for (auto& [id, service] : services) service->calls.clear();
+    const auto task = ServiceTask::createTask(command);
+    manager.postRequest(task);
+    manager.postResponse(task);  // nobody asked
+    for (const auto& [id, service] : services)
+      EXPECT_EQ(service->calls, id == target ? Calls{"request " + std::to_string(command)} : Calls{});
+  }
+
+  const auto task = ServiceTask::createTask(TASK_GET_CONFIG);
+  task->setRequester(4);
+  manager.postResponse(task);
+  EXPECT_EQ(services[4]->calls, Calls{"response " + std::to_string(TASK_GET_CONFIG)});
+}
+
+TEST(ServiceManager, KeepsOneServiceForEachId) {
+  ServiceManager manager;
+  const auto first = std::make_shared<RecordingService>(1);
+  const auto second = std::make_shared<RecordingService>(1);
+  manager.registerService(first);
+  manager.registerService(second);
+  EXPECT_EQ(manager.findService(1), second);
+  manager.unregisterService(9);
+  EXPECT_EQ(manager.str(), "[ServiceManager] count=1");
+
+  EXPECT_TRUE(manager.restartService(1));
+  EXPECT_EQ(second->calls, (Calls{"stop", "start"}));
+  EXPECT_FALSE(manager.restartService(9));
+
+  manager.unregisterService(1);
+  EXPECT_EQ(manager.findService(1), nullptr);
+  manager.postRequest(ServiceTask::createTask(TASK_BACKUP_DB));  // dropped
+}
+
+TEST(ServiceTask, NamesItselfForTheLog) {
+  const auto task = ServiceTask::createTask(TASK_IMPORT_USERS_FROM_CSV);
+  task->setRequester(4);
+  EXPECT_EQ(task->str(), "[ServiceTask] cmd=0x40a,seq=" + std::to_string(task->sequence()) + ",req=4,res=0");
+  EXPECT_GT(ServiceTask::createTask(0)->sequence(), task->sequence());
+}
+
+TEST(ServiceTask, MergesPartialResults) {
+  ServiceTask task;
+  task.addResult(quorvex::parseJson(R"({"a": 1, "b": {"c": 1}})"));
+  task.addResult(quorvex::parseJson(R"({"b": {"d": 2}})"));
+  EXPECT_EQ(task.result(), quorvex::parseJson(R"({"b": {"d": 2}})"));
+
+  task.setResult({});
+  task.addResultRows("Users", quorvex::parseJson(R"({"total": 9})"), 0);
+  EXPECT_TRUE(task.result().empty());
+  task.addResultRows("Users", quorvex::parseJson(R"({"rows": []})"), 0);
+  EXPECT_EQ(task.result(), quorvex::parseJson(R"({"Users": {"rows": [], "total": 0}})"));
+  task.addResultRows("Users", quorvex::parseJson(R"({"rows": [{"id": 1}, {"id": 2}]})"), 0);
+  task.addResultRows("Users", quorvex::parseJson(R"({"rows": [{"id": 3}]})"), 0);
+  EXPECT_EQ(task.result(),
+            quorvex::parseJson(R"({"Users": {"rows": [{"id": 1}, {"id": 2}, {"id": 3}], "total": 3}})"));
+  task.addResultRows("Users", quorvex::parseJson(R"({"rows": []})"), 40);
+  EXPECT_EQ(task.result().get<int>("Users.total"), 40);
+
+  task.setResult({});
+  task.addResult(0x301, quorvex::parseJson(R"({"plain": 1})"));
+  EXPECT_TRUE(task.result().empty());
+  task.addResult(0x301, quorvex::parseJson(R"({"u": {"id": 1}})"));
+  task.addResult(0x301, quorvex::parseJson(R"({"u": {"id": 2}})"));
+  task.addResult(0x300, quorvex::parseJson(R"({"x": {"id": 3}})"));
+  EXPECT_EQ(task.result(), quorvex::parseJson(R"({"ACInfoInDevice": {"UserCollection": {"u": {"id": 1}},
+                                                                     "UserCollection": {"u": {"id": 2}},
+                                                                     "Unknown": {"x": {"id": 3}}}})"));
+}
+
+TEST(ServiceTask, TellsAnAnswerFromATimeOut) {
+  const WorkQueue queue;
+  const auto answer = [](ServiceTask& task) { task.setAnswered(task.lock()); };
+
+  ServiceTask late;
+  auto lock = late.lock();
+  EXPECT_FALSE(late.waitForAnswer(lock, 1ms, queue));
+
+  ServiceTask early;  // the answer waits for the lock, so it never comes before the requester is ready for it
+  lock = early.lock();
+  std::thread answering(answer, std::ref(early));
+  EXPECT_TRUE(early.waitForAnswer(lock, 1min, queue));
+  answering.join();
+  EXPECT_TRUE(early.waitForAnswer(lock, 1min, queue));  // the answer stays
+}
+
+TEST(WorkQueue, StopEndsAWaitForAnAnswer) {
+  WorkQueue queue;
+  queue.start(1);
+  ServiceTask task;
+  std::atomic<bool> waiting{false};
+  std::atomic<bool> answered{true};
+  queue.post([&] {
+    auto lock = task.lock();
+    waiting = true;
+    answered = task.waitForAnswer(lock, 1h, queue);
+  });
+  while (!waiting) std::this_thread::yield();
+  queue.stop();
+  EXPECT_FALSE(answered);
+}
+
+TEST(WorkQueue, StopsInEveryState) {
+  WorkQueue queue;
+  queue.stop();  // never started
+
+  std::atomic<int> done{0};
+  queue.start(3);
+  queue.post([&] { throw std::runtime_error("expected by a test"); });
+  queue.post([&] { throw 1; });
+  for (int i = 0; i < 100; ++i) queue.post([&] { ++done; });
+  queue.postAfter(1ms, [&] { ++done; });
+  while (done < 101) std::this_thread::yield();
+
+  queue.postAfter(1h, [&] { ADD_FAILURE(); });
+  queue.stop();
+  queue.stop();
+  EXPECT_TRUE(queue.stopped());
+
+  queue.post([&] { ++done; });
+  EXPECT_EQ(done, 101);
+  queue.start(1);
+  while (done < 102) std::this_thread::yield();
+  queue.post([&queue] { queue.postAfter(1h, [] {}); });
+  // and its end stops it once more
+}
+
+}  // namespace
