@@ -1,14 +1,9 @@
 #include "common/json_file.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <boost/property_tree/json_parser.hpp>
-#include <cerrno>
-#include <cstring>
-#include <fstream>
 #include <sstream>
+
+#include "common/file.h"
 
 namespace quorvex {
 namespace {
@@ -35,19 +30,6 @@ void checkNesting(const std::string& text) {
   }
 }
 
-[[noreturn]] void fail(const std::string& what, const std::string& path) {
-  throw std::runtime_error(what + " " + path + ": " + std::strerror(errno));
-}
-
-void writeAll(int file, const std::string& text, const std::string& path) {
-  for (std::size_t done = 0; done < text.size();) {
-    const ssize_t n = write(file, text.data() + done, text.size() - done);
-    if (n < 0 && errno == EINTR) continue;
-    if (n < 0) fail("cannot write", path);
-    done += n;
-  }
-}
-
 }  // namespace
 
 ptree parseJson(const std::string& text) {
@@ -65,37 +47,11 @@ std::string writeJson(const ptree& tree, bool indented) {
 }
 
 ptree readJsonFile(const std::string& path) {
-  std::ifstream in(path, std::ios::binary);
-  if (!in) fail("cannot read", path);
-  return parseJson(std::string(std::istreambuf_iterator<char>(in), {}));
+  return parseJson(readFile(path));
 }
 
 void writeJsonFile(const std::string& path, const ptree& tree) {
-  const std::string text = writeJson(tree);
-  const std::string fresh = path + ".tmp";
-  struct stat old;
-  const mode_t mode = stat(path.c_str(), &old) == 0 ? old.st_mode & 0777 : 0644;
-  unlink(fresh.c_str());  // a process may have been killed here, under another mode
-  const int file = open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, mode);
-  if (file < 0) fail("cannot write", fresh);
-  try {
-    writeAll(file, text, fresh);
-    if (fsync(file) != 0) fail("cannot write", fresh);
-  } catch (...) {
-    close(file);
-    unlink(fresh.c_str());
-    throw;
-  }
-  close(file);
-  if (rename(fresh.c_str(), path.c_str()) != 0) fail("cannot replace", path);
-
-  // The new name is on the disk only once its folder is.
-  const std::size_t slash = path.rfind('/');
-  const std::string folder = slash == std::string::npos ? "." : path.substr(0, slash + 1);
-  if (const int dir = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); dir >= 0) {
-    fsync(dir);
-    close(dir);
-  }
+  writeFile(path, writeJson(tree));
 }
 
 }  // namespace quorvex
