@@ -1,11 +1,11 @@
 include(GoogleTest)
 
-# room(NAME FOLDERS folder... [LEAVE_OUT file...] LINK target...)
-# makes a library of every source file in the folders, and of tests/NAME the program NAME_test. A room that has
-# no source file yet only passes on what it links.
+# room(NAME [FOLDERS folder... [LEAVE_OUT file...]] [FILES file...] LINK target... [OWN_NETWORK])
+# makes a library of the files and of every source file in the folders, and of tests/NAME the program NAME_test, which
+# with OWN_NETWORK may open any port. A room that has no source file yet only passes on what it links.
 function(room name)
-  cmake_parse_arguments(ROOM "" "" "FOLDERS;LEAVE_OUT;LINK" ${ARGN})
-  set(sources "")
+  cmake_parse_arguments(ROOM "OWN_NETWORK" "" "FOLDERS;LEAVE_OUT;FILES;LINK" ${ARGN})
+  set(sources ${ROOM_FILES})
   foreach(folder ${ROOM_FOLDERS})
     file(GLOB found CONFIGURE_DEPENDS ${folder}/*.cpp)
     list(APPEND sources ${found})
@@ -25,9 +25,13 @@ function(room name)
 
   file(GLOB tests CONFIGURE_DEPENDS tests/${name}/*.cpp)
   if(tests)
+    set(main GTest::gmock_main)
+    if(ROOM_OWN_NETWORK)
+      set(main own_network)
+    endif()
     add_executable(${name}_test ${tests})
     target_include_directories(${name}_test PRIVATE ${PROJECT_SOURCE_DIR}/tests)
-    target_link_libraries(${name}_test PRIVATE $<LINK_LIBRARY:WHOLE_ARCHIVE,${name}> GTest::gmock_main)
+    target_link_libraries(${name}_test PRIVATE $<LINK_LIBRARY:WHOLE_ARCHIVE,${name}> ${main})
     gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST)
   endif()
 endfunction()

@@ -1,0 +1,23 @@
+# Lays out a site folder: the program and everything that it finds beside itself.
+install(TARGETS quorvex DESTINATION .)
+install(PROGRAMS site/nginx/nginx DESTINATION nginx)
+install(FILES site/nginx/conf/nginx.conf DESTINATION nginx/conf)
+install(DIRECTORY site/nginx/html DESTINATION nginx)
+install(DIRECTORY DESTINATION firmware)
+install(DIRECTORY DESTINATION resource)
+install(DIRECTORY DESTINATION report)
+install(DIRECTORY DESTINATION nginx/html/report)
+install(DIRECTORY DESTINATION nginx/html/download)
+install(DIRECTORY DESTINATION nginx/logs)
+install(DIRECTORY DESTINATION nginx/temp)
+
+# These belong to the site once it has them.
+install(CODE "set(source \"${PROJECT_SOURCE_DIR}/site\")")
+install(CODE [[
+  foreach(file system.conf log.conf nginx/conf/nginx_http.conf nginx/conf/nginx_https.conf)
+    set(kept "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/${file}")
+    if(NOT EXISTS "${kept}")
+      configure_file("${source}/${file}" "${kept}" COPYONLY)
+    endif()
+  endforeach()
+]])

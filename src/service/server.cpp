@@ -1,0 +1,41 @@
+#include "service/server.h"
+
+#include "common/configuration.h"
+#include "common/logger.h"
+#include "database/connection_manager.h"
+#include "service/database_key.h"
+#include "service/launcher.h"
+#include "service/service_manager.h"
+
+void server::start() {
+  log(Info, "SYS") << "start quorvex server";
+  try {
+    const auto& settings = quorvex::Configuration::instance();
+    const std::string key = settings.isDatabaseEncryptionEnabled() ? databaseKey() : "";
+    quorvex::database::ConnectionManager::get()->init(settings.databaseType(),
+                                                      settings.databaseConnectionString(), key);
+    log(Debug, "SYS") << "server started: " << ServiceManager::instance()->str();
+  } catch (const std::exception& e) {
+    log(Error, "SYS") << "failed to start server: " << e.what();
+    tellLauncher("res_set_quorvex_error");
+  }
+}
+
+void server::add(std::shared_ptr<ServiceBase> service) {
+  services_.push_back(service);  // first, since a service that starts only halfway must be stopped too
+  service->start();
+}
+
+void server::stop() {
+  log(Info, "SYS") << "stop quorvex server";
+  for (const auto& service : services_) {
+    try {
+      service->stop();
+    } catch (const std::exception& e) {
+      log(Error, "SYS") << "exception: " << e.what();
+    }
+  }
+  while (!services_.empty()) services_.pop_back();
+  quorvex::database::ConnectionManager::get()->clear();  // leaves one whole file that may be copied
+  log(Debug, "SYS") << "server stopped: " << ServiceManager::instance()->str();
+}

@@ -1,0 +1,98 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "common/json_file.h"
+#include "database/connection.h"
+#include "database/sys_helper.h"
+#include "support/running_server.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ContainsRegex;
+using testing::HasSubstr;
+
+void useDatabase(const RunningServer& server, const std::string& path, bool encrypted = false) {
+  auto settings = quorvex::readJsonFile(server.path("system.conf"));
+  settings.put("Quorvex.database_con_string", path);
+  settings.put("Quorvex.enable_database_encryption", encrypted);
+  quorvex::writeJsonFile(server.path("system.conf"), settings);
+}
+
+// "" when the key is not the database's.
+std::string versionOf(const std::string& database, const std::string& key = "") {
+  quorvex::database::Connection connection(database, key, true, false);
+  return connection.open() ? quorvex::database::SysHelper::getSysItem(&connection, 1000) : "";
+}
+
+TEST(Process, RunsInItsOwnFolderAndMakesWhatItLacks) {
+  RunningServer server;
+  for (const char* file : {"system.conf", "log.conf"}) fs::remove(server.path(file));
+  fs::create_directory(server.path("elsewhere"));
+  server.start(server.path("elsewhere"), "../quorvex");
+  server.waitForLog("start quorvex server");
+  EXPECT_EQ(server.stop(), 0);
+
+  for (const char* file : {"system.conf", "log.conf", "user_csv_option.conf"})
+    EXPECT_NO_THROW(quorvex::readJsonFile(server.path(file)));
+  EXPECT_EQ(versionOf(server.path(".\\db\\quorvex2.db")), "23");
+  EXPECT_TRUE(fs::is_empty(server.path("elsewhere")));
+  EXPECT_EQ(server.told(), "");
+  EXPECT_THAT(
+      server.log(),
+      ContainsRegex("(^|\n)[0-9][0-9]/[0-9][0-9]/[0-9][0-9] [0-9][0-9]:[0-9][0-9]:[0-9][0-9]\\.[0-9]+ "
+                    "I <SYS> start quorvex server\n"));
+  EXPECT_THAT(server.log(), HasSubstr("I <SYS> stop quorvex server\n"));
+}
+
+TEST(Process, TellsTheLauncherThatItCannotStart) {
+  RunningServer server;
+  useDatabase(server, "system.conf/quorvex2.db");
+  server.start();
+  server.waitForLog("failed to start server: ");
+  EXPECT_EQ(server.stop(SIGINT), 0);
+  EXPECT_EQ(server.told(), "res_set_quorvex_error\n");
+}
+
+TEST(Process, KeepsBrokenSettingsAside) {
+  RunningServer server;
+  const std::string broken = "{\"Quorvex\": {\"server_port\": \"50000\"";
+  std::ofstream(server.path("system.conf")) << broken;
+  server.start();
+  server.waitForLog("start quorvex server");
+  EXPECT_EQ(server.stop(), 0);
+  EXPECT_EQ(server.read("system.conf.bad"), broken);
+  EXPECT_EQ(quorvex::readJsonFile(server.path("system.conf")).get<int>("Quorvex.server_port"), 51212);
+}
+
+TEST(Process, EnciphersTheDatabaseUnderAKeyOfItsOwn) {
+  RunningServer server;
+  useDatabase(server, "db/quorvex2.db", true);
+  for (int run = 0; run < 2; ++run) {  // the second one finds the key
+    server.start();
+    server.waitForLog("start quorvex server");
+    EXPECT_EQ(server.stop(), 0);
+    EXPECT_EQ(server.told(), "");
+  }
+  EXPECT_THAT(server.read("database.key"), ContainsRegex("^[0-9a-f]+\n$"));
+  EXPECT_EQ(fs::status(server.path("database.key")).permissions(),
+            fs::perms::owner_read | fs::perms::owner_write);
+  const std::string digits = server.read("database.key").substr(0, 64);
+  EXPECT_EQ(versionOf(server.path("db/quorvex2.db"), "x'" + digits + "'"), "23");
+  EXPECT_EQ(versionOf(server.path("db/quorvex2.db")), "");
+}
+
+TEST(Site, ServesItsPages) {
+  RunningServer server;
+  server.startNginx();
+  for (const char* url : {"http://localhost/", "https://localhost/"}) {
+    const std::string command = "curl --silent --insecure --output /dev/null --write-out '%{http_code}' " +
+                                std::string(url) + " >'" + server.path("answer") + "'";
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    EXPECT_EQ(server.read("answer"), "200") << url;
+  }
+}
+
+}  // namespace
