@@ -3,6 +3,7 @@
 #include "data/access_group.h"
 #include "data/device.h"
 #include "data/schedule.h"
+#include "data/trigger_action.h"
 
 namespace quorvex::data {
 
@@ -94,14 +95,20 @@ bool Door::written(int index) const {
 }
 
 const Fields& DoorGroup::fields() {
-  static const Fields fields{{_ID, "DRGRUID", Int32, "id", Short | Always},
-                             {_NAME, "NM", Text, "name", Short}};
+  static const Fields fields{
+      {_ID, "DRGRUID", Int32, "id", Short | Always},
+      {_NAME, "NM", Text, "name", Short, characters(48, "invalid length of name")},
+      {_DESCRIPTION, "DSCR", Text, "description", 0, characters(2048, "invalid length of description")},
+      {_PARENT_ID, "PARENTDRGRUID", Reference, "parent_id", 0, part<&DoorGroup::parent_>(_ID, Brief)},
+      {_DEPTH, "DEP", Int32, "depth"},
+      {_DOORS, "", Relation, "doors", 0, part<&DoorGroup::doors_>(anyHeld, Brief)},
+      {_DOOR_GROUPS, "", Relation, "door_groups", 0, part<&DoorGroup::doorGroups_>()}};
   return fields;
 }
 
-const Fields& DoorTriggerAction::fields() {
-  static const Fields fields{{_ID, "", Int32, "id"}};
-  return fields;
+// A parent without an id, null for one, is none: the group stays where it is.
+void DoorGroup::check(int index) {
+  if (index == _PARENT_ID && !parent_->isSet(_ID)) reset(_PARENT_ID);
 }
 
 }  // namespace quorvex::data

@@ -83,18 +83,25 @@ class Door : public EntityOf<Door> {
 };
 using DoorPtr = std::shared_ptr<Door>;
 
+// A node of the tree of doors. The parent holds an id and a name only, never the real node: parent and child
+// would keep each other alive.
 class DoorGroup : public EntityOf<DoorGroup> {
  public:
-  enum : int { _ID, _NAME };
+  enum : int { _ID, _NAME, _DESCRIPTION, _PARENT_ID, _DEPTH, _DOORS, _DOOR_GROUPS };
   static const Fields& fields();
+
+  std::shared_ptr<DoorGroup>& getParentId() { return parent_; }
+  std::vector<DoorPtr>& getDoors() { return doors_; }
+  std::vector<std::shared_ptr<DoorGroup>>& getDoorGroups() { return doorGroups_; }
+
+ protected:
+  void check(int index) override;
+
+ private:
+  std::shared_ptr<DoorGroup> parent_;
+  std::vector<DoorPtr> doors_;
+  std::vector<std::shared_ptr<DoorGroup>> doorGroups_;
 };
 using DoorGroupPtr = std::shared_ptr<DoorGroup>;
-
-class DoorTriggerAction : public EntityOf<DoorTriggerAction> {
- public:
-  enum : int { _ID };
-  static const Fields& fields();
-};
-using DoorTriggerActionPtr = std::shared_ptr<DoorTriggerAction>;
 
 }  // namespace quorvex::data
