@@ -13,8 +13,9 @@ TEST(Door, EverySectionSurvivesLoadAndSave) {
         R"("open_once":"true","door_group_id":{"id":"1","name":"All"},)"
         R"("door_status":{"alarm_status":"1","alarm_status_time":"2015-03-04 05:06:07"},)"
         R"("door_anti_passback":{"apb_type":"2","open_when_disconnected":"1","reset_time":"30"},)"
-        R"("dual_authentication":{"schedule_id":{"id":"3"},"timeout":"15","device":"3","approval_type":"2",)"
-        R"("approval_groups":[{"id":"4"}]},"relay_output_id":{"device_id":{"id":"10"},"relay_index":"0"},)"
+        R"("dual_authentication":{"schedule_id":{"id":"3"},"timeout":"15","device":"3","approval_type":"2"},)"
+        R"("trigger_actions":[{"door_id":"1","input_event_id":{"code":"22016"},"output_function_mask":"1",)"
+        R"("output_type":"0"}],"relay_output_id":{"device_id":{"id":"10"},"relay_index":"0"},)"
         R"("sensor_input_id":{"device_id":{"id":"10"},"input_index":"1","type":"0"},)"
         R"("exit_button_input_id":{"device_id":{"id":"11"},"input_index":"0","type":"1"}})"}});
 }
@@ -35,6 +36,12 @@ TEST(Door, SectionsNeedWhatMakesThem) {
       {"{\"name\":\"\\u0000" + std::string(1000, 'a') + "\"}", "invalid length of name"},
       {"{\"description\":\"" + std::string(2049, 'a') + "\"}", "invalid length of description"},
   });
+}
+
+TEST(Door, ApprovalGroupsNeedNoSchedule) {
+  ptree saved;
+  fromJson<Door>(parseJson(R"({"dual_authentication":{"approval_groups":[{"id":4}]}})")).save(saved);
+  EXPECT_EQ(saved.get_child("dual_authentication.approval_groups").front().second.get<int>("id"), 4);
 }
 
 TEST(Door, ReferencesAreReadAndSetByTheirIds) {
