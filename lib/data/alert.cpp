@@ -2,7 +2,19 @@
 
 #include <algorithm>
 
+#include "data/query.h"
+#include "data/search_clause.h"
+
 namespace quorvex::data {
+namespace {
+
+const Field* alertField(const std::string& column) {
+  const std::string event = "event_id.";
+  if (column.compare(0, event.size(), event) != 0) return searchField(Alert::fields(), column);
+  return searchField(LogEvent::fields(), column.substr(event.size()));
+}
+
+}  // namespace
 
 const Fields& Alert::fields() {
   static const Fields fields{
@@ -27,6 +39,14 @@ void Alert::save(ptree& tree, const std::vector<std::string>& columns) const {
     const std::string& key = fields().at(field.index == _ACK_USER_NAME ? _ACK_USER : field.index)->json;
     return field.index != _EVENT_ID && std::find(columns.begin(), columns.end(), key) != columns.end();
   });
+}
+
+std::string Alert::getQueryFromCondition(const Condition& condition, std::vector<std::string>& bound) {
+  return renderCondition(alertField(condition.getColumn()), condition, bound);
+}
+
+std::string Alert::getQueryFromSortOrder(const SortOrder& order) {
+  return renderOrder(alertField(order.getColumn()), order);
 }
 
 const Fields& AlertStatistic::fields() {

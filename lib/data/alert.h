@@ -13,6 +13,9 @@ class Alert : public EntityOf<Alert> {
   using Entity::save;
   void save(ptree& tree, const std::vector<std::string>& columns) const;  // without columns all of them
 
+  static std::string getQueryFromCondition(const Condition& condition, std::vector<std::string>& bound);
+  static std::string getQueryFromSortOrder(const SortOrder& order);
+
   LogEvent& getLogEvent() { return event_; }
 
  protected:

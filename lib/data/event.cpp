@@ -1,5 +1,8 @@
 #include "data/event.h"
 
+#include "data/query.h"
+#include "data/search_clause.h"
+
 namespace quorvex::data {
 
 const Fields& EventType::fields() {
@@ -52,6 +55,14 @@ const Fields& LogEvent::fields() {
 
 void LogEvent::save(ptree& tree, const std::vector<std::string>& columns) const {
   columns.empty() ? Entity::save(tree) : Entity::save(tree, columns);
+}
+
+std::string LogEvent::getQueryFromCondition(const Condition& condition, std::vector<std::string>& bound) {
+  return renderCondition(searchField(fields(), condition.getColumn()), condition, bound);
+}
+
+std::string LogEvent::getQueryFromSortOrder(const SortOrder& order) {
+  return renderOrder(searchField(fields(), order.getColumn()), order);
 }
 
 const Fields& LogTableIdx::fields() {

@@ -4,6 +4,9 @@
 
 namespace quorvex::data {
 
+class Condition;
+class SortOrder;
+
 // What terminals report, by code. An alertable type raises an alert for each event while that is enabled.
 class EventType : public EntityOf<EventType> {
  public:
@@ -50,6 +53,9 @@ class LogEvent : public EntityOf<LogEvent> {
 
   using Entity::save;
   void save(ptree& tree, const std::vector<std::string>& columns) const;  // without columns all of them
+
+  static std::string getQueryFromCondition(const Condition& condition, std::vector<std::string>& bound);
+  static std::string getQueryFromSortOrder(const SortOrder& order);
 
   ImageData& getImageData() { return image_; }
 
