@@ -2,8 +2,8 @@
 
 #include <boost/date_time/posix_time/posix_time.hpp>
 #include <boost/lexical_cast.hpp>
-#include <cstdio>
 #include <stdexcept>
+#include <string_view>
 
 namespace quorvex::data {
 namespace {
@@ -13,13 +13,44 @@ using boost::posix_time::time_duration;
 const ptime epoch(boost::gregorian::date(1970, 1, 1));
 const ptime first(boost::posix_time::min_date_time), last(boost::posix_time::max_date_time);
 
+// Lists are full of times in this form, and the general reader and printf take long. A zero stands for a
+// digit.
+constexpr std::string_view isoForm = "0000-00-00 00:00:00";
+
 std::string isoText(const ptime& time, char separator) {  // without the fraction
   const auto day = time.date().year_month_day();
   const time_duration clock = time.time_of_day();
-  char text[64];
-  std::snprintf(text, sizeof text, "%04d-%02d-%02d%c%02d:%02d:%02d", int(day.year), int(day.month),
-                int(day.day), separator, int(clock.hours()), int(clock.minutes()), int(clock.seconds()));
+  int numbers[] = {int(day.year),      int(day.month),       int(day.day),
+                   int(clock.hours()), int(clock.minutes()), int(clock.seconds())};
+  std::string text(isoForm);
+  int* number = numbers + 5;
+  for (std::size_t at = text.size(); at-- > 0;) {
+    if (text[at] != '0') {
+      --number;
+    } else {
+      text[at] += *number % 10;
+      *number /= 10;
+    }
+  }
+  text[10] = separator;
   return text;
+}
+
+ptime fromIsoText(const std::string& text) {  // no time for a text of another form
+  if (text.size() != isoForm.size() && (text.size() != isoForm.size() + 3 || text.substr(19) != ".00"))
+    return ptime();
+  int numbers[6] = {};
+  int* number = numbers;
+  for (std::size_t at = 0; at < isoForm.size(); ++at) {
+    const bool digit = text[at] >= '0' && text[at] <= '9';
+    if (isoForm[at] == '0' ? !digit : text[at] != isoForm[at]) return ptime();
+    if (digit)
+      *number = *number * 10 + text[at] - '0';
+    else
+      ++number;
+  }
+  return ptime(boost::gregorian::date(numbers[0], numbers[1], numbers[2]),
+               time_duration(numbers[3], numbers[4], numbers[5]));
 }
 
 ptime checked(const ptime& time) {
@@ -34,7 +65,9 @@ std::string DateTimeUtil::toSimpleString(const ptime& time) {
 }
 
 ptime DateTimeUtil::fromSimpleString(const std::string& text) {
-  return text.empty() ? ptime() : checked(boost::posix_time::time_from_string(text));
+  if (text.empty()) return ptime();
+  const ptime time = fromIsoText(text);
+  return checked(time.is_special() ? boost::posix_time::time_from_string(text) : time);
 }
 
 std::string DateTimeUtil::getCurrentTimeString() {
