@@ -35,3 +35,11 @@ function(room name)
     gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST)
   endif()
 endfunction()
+
+# bench(NAME target...) makes a program of bench/NAME.cpp, built only when the target "bench" is asked for.
+add_custom_target(bench)
+function(bench name)
+  add_executable(${name} EXCLUDE_FROM_ALL bench/${name}.cpp)
+  target_link_libraries(${name} PRIVATE ${ARGN} benchmark)
+  add_dependencies(bench ${name})
+endfunction()

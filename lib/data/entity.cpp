@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <limits>
+#include <sstream>
 
 #include "data/date_time_util.h"
 #include "data/utf8.h"
@@ -67,10 +68,10 @@ std::optional<Value> parse(const Field& field, const std::string& text) {
   }
 }
 
-std::string render(const Field& field, const Value& value) {
+std::string render(const Field& field, Value value) {
   if (const auto* number = std::get_if<std::int64_t>(&value))
     return field.type == Flag ? (*number ? "true" : "false") : std::to_string(*number);
-  if (const auto* text = std::get_if<std::string>(&value)) return *text;
+  if (auto* text = std::get_if<std::string>(&value)) return std::move(*text);
   if (const auto* time = std::get_if<ptime>(&value))
     return field.type == PlainTime ? DateTimeUtil::toSimpleString(*time)
                                    : DateTimeUtil::toRfc3339String(*time);
@@ -88,18 +89,24 @@ bool isEmpty(const Value& value) {
   return std::holds_alternative<std::monostate>(value) || isNoTime(value);
 }
 
-const ptree* find(const ptree& tree, const std::string& path) {
-  const std::size_t dot = path.find('.');
-  const auto child = tree.find(path.substr(0, dot));
-  if (child == tree.not_found()) return nullptr;
-  return dot == std::string::npos ? &child->second : find(child->second, path.substr(dot + 1));
+using Path = std::vector<ptree::value_type>;
+
+const ptree* find(const ptree* tree, const Path& path) {
+  for (const auto& step : path) {
+    const auto child = tree->find(step.first);
+    if (child == tree->not_found()) return nullptr;
+    tree = &child->second;
+  }
+  return tree;
 }
 
-void put(ptree& tree, const std::string& path, ptree child) {
-  if (path.find('.') == std::string::npos)
-    tree.push_back({path, std::move(child)});
-  else
-    tree.put_child(path, std::move(child));
+// A new node, in the objects that are there already.
+ptree& append(ptree* tree, const Path& path) {
+  for (const auto& step : path) {
+    const auto child = &step == &path.back() ? tree->not_found() : tree->find(step.first);
+    tree = child == tree->not_found() ? &tree->push_back(step)->second : &child->second;
+  }
+  return *tree;
 }
 
 }  // namespace
@@ -117,6 +124,9 @@ const std::string& Codes::wordOf(std::int64_t number) const {
 
 Fields::Fields(std::initializer_list<Field> rows) : rows_(rows) {
   for (std::size_t i = 0; i < rows_.size(); ++i) {
+    std::istringstream json(rows_[i].json);
+    for (std::string key; std::getline(json, key, '.');) rows_[i].path.push_back({key, ptree()});
+
     const std::size_t index = rows_[i].index;
     if (index >= positions_.size()) positions_.resize(index + 1, -1);
     positions_[index] = static_cast<int>(i);
@@ -136,28 +146,35 @@ const Field* Fields::byColumn(const std::string& column) const {
 }
 
 std::string Fields::toDBColumnName(const std::string& json) const {
-  for (std::size_t index = 0; index < positions_.size(); ++index)
-    if (const Field* field = at(static_cast<int>(index)); field && field->json == json) return field->column;
+  for (std::size_t index = 0; index < positions_.size(); ++index) {
+    const Field* const field = at(static_cast<int>(index));
+    if (field && (field->json == json || (field->type == Reference && field->json + ".id" == json)))
+      return field->column;
+  }
   return "";
 }
 
 void Entity::load(const ptree& tree) {
   reset();
-  for (const Field& field : table().rows()) loadField(field, tree);
+  auto next = tree.begin();  // most texts have the table's order, which spares the search
+  for (const Field& field : table().rows()) {
+    if (field.rules & NoLoad) continue;
+    if (next != tree.end() && next->first == field.json)
+      loadField(field, next++->second);
+    else if (const ptree* const node = find(&tree, field.path))
+      loadField(field, *node);
+  }
 }
 
-void Entity::loadField(const Field& field, const ptree& tree) {
-  if (field.rules & NoLoad) return;
-  const ptree* const node = find(tree, field.json);
-  if (!node) return;
+void Entity::loadField(const Field& field, const ptree& node) {
   if (const Part* part = field.part()) {
-    part->load(*this, *node, *part);
+    part->load(*this, node, *part);
     store(field.index, std::int64_t(1));
   } else {
-    if (!node->empty()) return;  // an object where a plain value belongs
-    const std::optional<Value> value = parse(field, node->data());
+    if (!node.empty()) return;  // an object where a plain value belongs
+    std::optional<Value> value = parse(field, node.data());
     if (!value) return;
-    store(field.index, *value);
+    store(field.index, std::move(*value));
   }
   check(field.index);
 }
@@ -185,16 +202,16 @@ void Entity::saveField(const Field& field, ptree& tree) const {
   const bool set = isSet(field.index) || (field.rules & Always);
   if (const Part* part = field.part()) {
     ptree child;
-    if ((set || !part->always) && part->save(*this, child, *part)) put(tree, field.json, std::move(child));
+    if ((set || !part->always) && part->save(*this, child, *part)) append(&tree, field.path).swap(child);
   } else if (set) {
-    const Value value = getValue(field.index);
-    if (!isNoTime(value)) put(tree, field.json, ptree(render(field, value)));
+    Value value = getValue(field.index);
+    if (!isNoTime(value)) append(&tree, field.path).data() = render(field, std::move(value));
   }
 }
 
-void Entity::store(int index, const Value& value) {
+void Entity::store(int index, Value value) {
   if (index >= static_cast<int>(values_.size())) values_.resize(index + 1);
-  values_[index] = value;
+  values_[index] = std::move(value);
 }
 
 void Entity::setValue(int index, const Value& value) {
@@ -213,7 +230,7 @@ void Entity::setValue(int index, const Value& value) {
   } else if (const Limit* limit = std::get_if<Limit>(&field->more); text && limit) {
     std::string cut = *text;
     cutUtf8(cut, limit->bytes);
-    store(index, cut);
+    store(index, std::move(cut));
   } else {
     store(index, value);
   }

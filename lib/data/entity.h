@@ -132,6 +132,7 @@ struct Field {
   std::string json;  // a dotted path
   unsigned rules = 0;
   std::variant<std::monostate, Limit, Codes, Record, Part> more = {};
+  std::vector<ptree::value_type> path = {};  // the keys of `json`, each ready to be put into a tree
 
   const Part* part() const { return std::get_if<Part>(&more); }
 };
@@ -142,9 +143,9 @@ class Fields {
   Fields(std::initializer_list<Field> rows);
 
   const std::vector<Field>& rows() const { return rows_; }
-  const Field* at(int index) const;                        // null when there is none
-  const Field* byColumn(const std::string& column) const;  // of equal names the highest index
-  std::string toDBColumnName(const std::string& json) const;
+  const Field* at(int index) const;                           // null when there is none
+  const Field* byColumn(const std::string& column) const;     // of equal names the highest index
+  std::string toDBColumnName(const std::string& json) const;  // of a reference also by the key of its id
 
  private:
   std::vector<Field> rows_;
@@ -196,9 +197,9 @@ class Entity : public IJSONSerializable {
   void write(ptree& tree, const Wanted& wanted) const;
 
  private:
-  void loadField(const Field& field, const ptree& tree);
+  void loadField(const Field& field, const ptree& node);
   void saveField(const Field& field, ptree& tree) const;
-  void store(int index, const Value& value);
+  void store(int index, Value value);
 
   std::vector<Value> values_;  // by index, as long as the highest field that was set
 };
@@ -217,15 +218,18 @@ T fromJson(const ptree& tree) {
   return entity;
 }
 
+// Writes a list in another form than its part has: save(element, tree).
+template <class T, class Save>
+void saveList(ptree& tree, const char* key, const std::vector<std::shared_ptr<T>>& elements, Save save) {
+  if (elements.empty()) return;
+  ptree& list = tree.push_back({key, ptree()})->second;
+  for (const auto& element : elements) save(*element, list.push_back({"", ptree()})->second);
+}
+
 // Writes a tree of groups: each child with its own children below it.
 template <class Group>
 void saveTree(ptree& tree, const char* key, const std::vector<std::shared_ptr<Group>>& children) {
-  ptree list;
-  for (const auto& child : children) {
-    list.push_back({"", ptree()});
-    child->saveRecursive(list.back().second);
-  }
-  if (!list.empty()) tree.put_child(key, list);
+  saveList(tree, key, children, [](const Group& child, ptree& node) { child.saveRecursive(node); });
 }
 
 namespace detail {
@@ -288,8 +292,8 @@ bool savePart(const T& held, ptree& tree, const Part& part) {
 template <class T>
 bool savePart(const std::vector<T>& held, ptree& tree, const Part& part) {
   for (const T& element : held) {
-    ptree child;
-    if (savePart(element, child, part)) tree.push_back({"", std::move(child)});
+    const auto child = tree.push_back({"", ptree()});  // trees copy what they are given: fill it in place
+    if (!savePart(element, child->second, part)) tree.erase(child);
   }
   return !tree.empty();
 }
