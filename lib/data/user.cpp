@@ -31,16 +31,6 @@ enum Refusal : int {
   BadSecurityLevel = 0x20013
 };
 
-const char* const digits = "0123456789";
-
-// A number from 1 to 4294967295 without leading zeros: what the terminals can hold.
-void checkUserId(const std::string& id) {
-  if (id.empty() || id[0] == '0' || id.find_first_not_of(digits) != std::string::npos)
-    throw DataException(BadUserId);
-  if (id.size() > 10 || std::stoull(id) > 0xFFFFFFFF)
-    throw std::runtime_error("user_id is out of range: " + id);
-}
-
 void checkEmail(const std::string& email) {
   static const boost::regex pattern(R"((\w+)(\.|_)?(\w*)@(\w+)(\.(\w+))+)");
   if (!email.empty() && !boost::regex_match(email, pattern)) throw DataException(BadEmail);
@@ -61,7 +51,9 @@ bool consistsOf(const std::string& text, const std::string& characters) {
 
 User::User() = default;
 User::User(const User& other) = default;
+User::User(User&& other) noexcept = default;
 User& User::operator=(const User& other) = default;
+User& User::operator=(User&& other) noexcept = default;
 User::~User() = default;
 
 const Fields& User::fields() {
@@ -99,8 +91,37 @@ const Fields& User::fields() {
       {_ACCESS_GROUPS, "", Relation, "access_groups", 0,
        part<&User::accessGroups_>(anyHeld, Brief).atMost(16, ManyAccessGroups)},
       {_ACCESS_GROUPS_IN_USER_GROUP, "", Relation, "access_groups_in_user_group", NoLoad,
-       part<&User::accessGroupsInUserGroup_>(anyHeld, Brief)}};
+       part<&User::accessGroupsInUserGroup_>(anyHeld, Brief)},
+      {_PIN_EXISTS, "", Flag, "pin_exists", NoLoad | Always},
+      {_PASSWORD_EXISTS, "", Flag, "password_exists", NoLoad | Always},
+      {_FINGERPRINT_TEMPLATE_COUNT, "", Int32, "fingerprint_template_count", NoLoad | Always},
+      {_FACE_TEMPLATE_COUNT, "", Int32, "face_template_count", NoLoad | Always},
+      {_CARD_COUNT, "", Int32, "card_count", NoLoad | Always}};
   return fields;
+}
+
+Value User::getValue(int index) const {
+  const auto number = [](auto value) { return Value(static_cast<std::int64_t>(value)); };
+  switch (index) {
+    case _PIN_EXISTS:
+      return number(isSet(_PIN));
+    case _PASSWORD_EXISTS:
+      return number(isSet(_PASSWORD));
+    case _FINGERPRINT_TEMPLATE_COUNT:
+      return number(fingerprints_.size());
+    case _FACE_TEMPLATE_COUNT:
+      return number(faceTemplates_.size());
+    case _CARD_COUNT:
+      return number(cards_.size());
+    default:
+      return Entity::getValue(index);
+  }
+}
+
+void User::checkUserId(const std::string& id) {
+  if (id.empty() || id[0] == '0' || !consistsOf(id, "0123456789")) throw DataException(BadUserId);
+  if (id.size() > 10 || std::stoull(id) > 0xFFFFFFFF)
+    throw std::runtime_error("user_id is out of range: " + id);
 }
 
 void User::check(int index) {
@@ -137,20 +158,28 @@ void User::save(ptree& tree, bool withLists) const {
                       field.index == _FACE_TEMPLATES || field.index == _CARDS;
     return withLists || !list;
   });
-  saveCounts(tree, [](const char*) { return true; });
 }
 
 void User::save(ptree& tree, const std::vector<std::string>& keys) const {
-  Entity::save(tree, keys);
-  saveCounts(tree, [&](const char* list) { return std::find(keys.begin(), keys.end(), list) != keys.end(); });
-}
-
-void User::saveCounts(ptree& tree, const std::function<bool(const char*)>& wanted) const {
-  tree.put("pin_exists", isSet(_PIN));
-  tree.put("password_exists", isSet(_PASSWORD));
-  if (wanted("fingerprint_templates")) tree.put("fingerprint_template_count", fingerprints_.size());
-  if (wanted("face_templates")) tree.put("face_template_count", faceTemplates_.size());
-  if (wanted("cards")) tree.put("card_count", cards_.size());
+  const auto wanted = [&](const std::string& key) {
+    return std::find(keys.begin(), keys.end(), key) != keys.end();
+  };
+  write(tree, [&](const Field& field) {
+    switch (field.index) {
+      case _PIN_EXISTS:
+      case _PASSWORD_EXISTS:
+      case _UPDATED_COUNT:
+        return true;
+      case _FINGERPRINT_TEMPLATE_COUNT:  // a count goes with its list
+        return wanted("fingerprint_templates");
+      case _FACE_TEMPLATE_COUNT:
+        return wanted("face_templates");
+      case _CARD_COUNT:
+        return wanted("cards");
+      default:
+        return (field.rules & Short) || wanted(field.json);
+    }
+  });
 }
 
 }  // namespace quorvex::data

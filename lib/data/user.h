@@ -44,18 +44,32 @@ class User : public EntityOf<User> {
     _CARDS,
     _ACCESS_GROUPS,
     _ACCESS_GROUPS_IN_USER_GROUP,
-    _UPDATED_COUNT
+    _UPDATED_COUNT,
+    // What the others amount to: only read, never set.
+    _PIN_EXISTS,
+    _PASSWORD_EXISTS,
+    _FINGERPRINT_TEMPLATE_COUNT,
+    _FACE_TEMPLATE_COUNT,
+    _CARD_COUNT
   };
   static const Fields& fields();
 
+  // Throws a DataException unless the text is a number from 1 to 4294967295 without leading zeros: what the
+  // terminals can hold.
+  static void checkUserId(const std::string& id);
+
   User();
   User(const User& other);
+  User(User&& other) noexcept;
   User& operator=(const User& other);
+  User& operator=(User&& other) noexcept;
   ~User() override;
 
   void save(ptree& tree) const override { save(tree, true); }
   void save(ptree& tree, bool withLists) const;  // else only their counts, and no photo
   void save(ptree& tree, const std::vector<std::string>& keys) const;
+
+  Value getValue(int index) const override;
 
   std::vector<OperationMode>& getOperationModes() { return operationModes_; }
   std::vector<Fingerprint>& getFingerprints() { return fingerprints_; }
@@ -70,8 +84,6 @@ class User : public EntityOf<User> {
   void check(int index) override;
 
  private:
-  void saveCounts(ptree& tree, const std::function<bool(const char*)>& wanted) const;
-
   std::vector<OperationMode> operationModes_;
   std::vector<Fingerprint> fingerprints_;
   std::vector<FaceTemplate> faceTemplates_;

@@ -8,9 +8,9 @@ namespace quorvex::data {
 
 const Fields& OperationMode::fields() {
   static const Fields fields{{_USER_ID, "USRUID", Int32, "user_id.user_id", NoSave},
-                             {_OPERATION_METHOD, "OPRMTH", Int16, "operation_method", Short | Always},
-                             {_INDEX, "IDX", Int32, "index", Short | Always},
-                             {_OPERATION_MODE, "OPRMD", Int32, "operation_mode", Short | Always}};
+                             {_OPERATION_METHOD, "OPRMTH", Int16, "operation_method", Short},
+                             {_INDEX, "IDX", Int32, "index", Short},
+                             {_OPERATION_MODE, "OPRMD", Int32, "operation_mode", Short}};
   return fields;
 }
 
@@ -19,18 +19,19 @@ const Fields& UserGroup::fields() {
       {_ID, "USRGRUID", Int32, "id", Short | Always},
       {_NAME, "NM", Text, "name", Short, characters(48, "invalid length of name")},
       {_DESCRIPTION, "DSCR", Text, "description", 0, characters(2048, "invalid length of description")},
-      {_PARENT_ID, "PARENTUSRGRUID", Reference, "parent_id", 0, part<&UserGroup::parent_>(anyHeld, Brief)},
+      {_PARENT_ID, "PARENTUSRGRUID", Reference, "parent_id", 0,
+       part<&UserGroup::parent_>(UserGroup::_ID, Brief)},
       {_DEPTH, "DEP", Int32, "depth"},
       {_INHERITED, "IHR", Flag, "inherited"},
-      {_START_TIME, "STTDT", Time, "start_datetime"},
-      {_EXPIRY_TIME, "EXPDT", Time, "expiry_datetime"},
+      {_START_TIME, "STTDT", Time, "start_datetime", Joined},
+      {_EXPIRY_TIME, "EXPDT", Time, "expiry_datetime", Joined},
       {_SECURITY_LEVEL, "", Int16, "security_level"},
       {_DISABLE_USER, "", Flag, "disable_user"},
       {_PERMISSION_ID, "", Int32, "permission_id"},
       {_PRIVATE_OPERATION_MODE, "", Relation, "private_operation_mode", 0,
        part<&UserGroup::operationModes_>(anyHeld, Brief)},
       {_USERS, "", Relation, "users", 0, part<&UserGroup::users_>(anyHeld, Brief)},
-      {_USER_COUNT, "", Int32, "user_count", NoLoad | NoSave},
+      {_USER_COUNT, "", Int32, "user_count", NoLoad | Always},
       {_USER_GROUPS, "", Relation, "user_groups", 0, part<&UserGroup::userGroups_>(anyHeld, Brief)},
       {_SYNC_DEVICES, "", Relation, "sync_devices", 0, part<&UserGroup::syncDevices_>(anyHeld, Brief)},
       {_SYNC_DEVICE_GROUPS, "", Relation, "sync_device_groups", 0,
@@ -48,6 +49,11 @@ bool UserGroup::written(int index) const {
   return index != _NAME || !getValueString(_NAME).empty();
 }
 
+Value UserGroup::getValue(int index) const {
+  if (index == _USER_COUNT && !isSet(index)) return static_cast<std::int64_t>(users_.size());
+  return Entity::getValue(index);
+}
+
 void UserGroup::save(ptree& tree) const {
   save(tree, false, false);
 }
@@ -56,7 +62,6 @@ void UserGroup::save(ptree& tree, bool recursive, bool countOnly) const {
   write(tree, [&](const Field& field) {
     return !(countOnly && field.index == _USERS) && !(recursive && field.index == _USER_GROUPS);
   });
-  tree.put("user_count", countOnly ? getValueInt(_USER_COUNT) : static_cast<std::int64_t>(users_.size()));
   if (recursive) saveTree(tree, "user_groups", userGroups_);
 }
 

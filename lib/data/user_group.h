@@ -36,7 +36,7 @@ class UserGroup : public EntityOf<UserGroup> {
     _USER_GROUPS,
     _SYNC_DEVICES,
     _SYNC_DEVICE_GROUPS,
-    _USER_COUNT
+    _USER_COUNT  // where it is not set: that of the users here
   };
   static const Fields& fields();
 
@@ -44,6 +44,8 @@ class UserGroup : public EntityOf<UserGroup> {
   void save(ptree& tree) const override;
   void save(ptree& tree, bool recursive, bool countOnly) const;
   void saveRecursive(ptree& tree) const;  // the tree of groups with their members
+
+  Value getValue(int index) const override;
 
   std::shared_ptr<UserGroup>& getUserGroup() { return parent_; }
   std::vector<OperationMode>& getPrivateOperationMode() { return operationModes_; }
