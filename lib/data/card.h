@@ -39,4 +39,42 @@ class Card : public EntityOf<Card> {
 };
 using CardPtr = std::shared_ptr<Card>;
 
+// That a user was given a card, and perhaps lost it again.
+class CardIssueHistory : public EntityOf<CardIssueHistory> {
+ public:
+  enum : int {
+    _ID,
+    _CARD_UID,
+    _ISSUE_DATE,
+    _CANCEL_YN,
+    _CANCEL_DATE,
+    _USER_UID,
+    _ISSUE_COUNT,
+    _ISSUE_DESCR,
+    _CANCEL_DESCR
+  };
+  static const Fields& fields();
+
+  Card& getCard() { return card_; }
+  User& getUser() { return user_; }
+
+ private:
+  Card card_;
+  User user_;
+};
+
+// A blocked card, with the user who held it then.
+class BlackList : public EntityOf<BlackList> {
+ public:
+  enum : int { _CARD_UID, _USER_UID, _ISSUE_COUNT, _REG_DATE };
+  static const Fields& fields();
+
+  Card& getCard() { return card_; }
+  User& getUser() { return user_; }
+
+ private:
+  Card card_;
+  User user_;
+};
+
 }  // namespace quorvex::data
