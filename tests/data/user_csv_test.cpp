@@ -1,0 +1,88 @@
+#include "data/user_csv.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <sstream>
+
+#include "data/date_time_util.h"
+#include "support/scratch.h"
+
+namespace quorvex::data {
+namespace {
+
+ptree columns(std::initializer_list<const char*> keys) {
+  ptree list;
+  for (const char* key : keys) {
+    ptree column;
+    column.put("json_column_name", key);
+    list.push_back({"", column});
+  }
+  return list;
+}
+
+std::string written(const UserCsv& csv, const User& user) {
+  const ScratchFolder folder;
+  csv::ofstream out(folder / "users.csv");
+  csv.writeHeader(out);
+  csv.write(user, out);
+  EXPECT_TRUE(out.close());
+  std::stringstream text;
+  text << std::ifstream(folder / "users.csv").rdbuf();
+  return text.str();
+}
+
+}  // namespace
+
+TEST(UserCsv, WritesACellForEveryColumn) {
+  const auto user = fromJson<User>(parseJson(
+      R"({"user_id":"15","name":"Kim \"Joe\" Lee","title":"a,\"b\"","email":"k@x.org","pin":"1234",)"
+      R"("password":"secret","disabled":"true","security_level":"3","birthday":"1980-02-29T00:00:00.00Z",)"
+      R"("display_message":"one\r\ntwo \n","photo":"AAAA","user_group_id":{"id":"4"}})"));
+  const UserCsv csv(columns({"user_id", "name", "title", "nmae", "photo", "cards", "pin", "password",
+                             "disabled", "inherited", "security_level", "display_count", "birthday",
+                             "start_datetime", "display_message", "user_group_id"}));
+  EXPECT_EQ(
+      written(csv, user),
+      "user_id,name,title,nmae,photo,cards,pin,password,disabled,inherited,security_level,display_count,"
+      "birthday,start_datetime,display_message,user_group_id\n"
+      "15,Kim \"\"Joe\"\" Lee,\"a,\"\"b\"\"\",,,,1234,,1,0,3,0,1980-02-29 00:00:00,,one two  ,4\n");
+  EXPECT_EQ(written(UserCsv(ptree()), user), "");
+}
+
+TEST(UserCsv, ConvertsWhatItWrites) {
+  User user;
+  user.setValue(User::_NM, "\xed\x99\x8d");
+  EXPECT_EQ(written(UserCsv(columns({"name"}), "EUC-KR"), user), "name\n\xc8\xab\n");
+  EXPECT_THROW(UserCsv(columns({"name"}), "KLINGON"), std::runtime_error);
+  EXPECT_THROW(UserCsv(parseJson(R"([{"csv_column_name":"Name"}])")), std::exception);
+}
+
+TEST(UserCsv, ReadsTheColumnsThatTheFileHas) {
+  UserCsv csv(
+      columns({"user_id", "name", "email", "disabled", "birthday", "user_group_id", "cards", "nmae"}));
+  csv.readHeader({"phone", "name", "user_id", "disabled", "birthday", "user_group_id", "cards"});
+  const User user = csv.read({"123", "Kim", "42", "1", "1980-02-29 00:00:00", "4", "5"});
+  EXPECT_EQ(user.getValueString(User::_USER_ID), "42");
+  EXPECT_EQ(user.getValueString(User::_NM), "Kim");
+  EXPECT_TRUE(user.getValueBool(User::_DISABLED));
+  EXPECT_EQ(user.getValueDateTime(User::_BIRTHDAY), DateTimeUtil::fromSimpleString("1980-02-29 00:00:00"));
+  EXPECT_EQ(user.getValueInt(User::_USER_GROUP_ID), 4);
+  EXPECT_FALSE(user.isSet(User::_CARDS)) << "an update would take the user's cards";
+  EXPECT_FALSE(csv.read({"", "", "42"}).isSet(User::_NM)) << "an empty cell changes nothing";
+}
+
+TEST(UserCsv, RefusesWhatIsNoUser) {
+  UserCsv csv(columns({"user_id", "security_level", "start_datetime"}));
+  csv.readHeader({"user_id", "security_level", "start_datetime"});
+  for (const std::vector<std::string>& row :
+       std::initializer_list<std::vector<std::string>>{{"007"},
+                                                       {"1' OR '1'='1"},
+                                                       {std::string(40, '1')},
+                                                       {"7", "high"},
+                                                       {"7", "-1"},
+                                                       {"7", "", "tomorrow"}})
+    EXPECT_THROW(csv.read(row), std::exception) << testing::PrintToString(row);
+}
+
+}  // namespace quorvex::data
