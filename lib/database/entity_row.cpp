@@ -71,8 +71,9 @@ bool isEmptyText(const Value& value) {
 
 Cell numberCell(const Field& field, std::int64_t number) {
   if (field.type == data::Flag) return std::string(number ? "Y" : "N");
-  if (field.type == data::Code) return std::get<data::Codes>(field.more).wordOf(number);
-  return number;
+  if (field.type != data::Code) return number;
+  const std::string& word = std::get<data::Codes>(field.more).wordOf(number);
+  return word.empty() ? Cell() : word;
 }
 
 Cell textCell(const Field& field, const std::string& text) {
@@ -93,13 +94,18 @@ Cell textCell(const Field& field, const std::string& text) {
 
 }  // namespace
 
-void read(const Row& row, data::Entity& entity) {
+void read(const Row& row, data::Entity& entity, Missing missing) {
   const int columns = static_cast<int>(row.names().size());
   for (int i = 0; i < columns; ++i) {
     const Field* const field = entity.table().byColumn(row.names()[i]);
-    if (!field || row.isNull(i)) continue;
-    const Value value = valueOf(row, i, *field);
-    if (!isEmptyText(value)) entity.setValue(field->index, value);
+    if (!field) continue;
+    const Value value = row.isNull(i) ? Value() : valueOf(row, i, *field);
+    if (!std::holds_alternative<std::monostate>(value) && !isEmptyText(value))
+      entity.setValue(field->index, value);
+    else if (missing == SetEmpty && field->type <= data::Flag)
+      entity.setValue(field->index, 0);
+    else if (missing == SetEmpty && field->type == data::Text)
+      entity.setValue(field->index, "");
   }
 }
 
@@ -132,6 +138,11 @@ Columns& Columns::set(const char* column, const Sql& expression) {
 Columns& Columns::nextVersion(const char* table) {
   set("LSTMOD", Sql{std::string("(SELECT IFNULL(MAX(LSTMOD), 0) + 1 FROM ") + table + ")"});
   return set("LSTMODDT", DateTimeUtil::getCurrentTimeString());
+}
+
+Columns& Columns::deletion(const char* table) {
+  set("DEL", std::string("Y")).set("DELDT", DateTimeUtil::getCurrentTimeString());
+  return nextVersion(table);
 }
 
 bool Columns::insert(Connection* connection, const char* table, Duplicates duplicates) const {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+#include <memory>
 #include <utility>
 #include <variant>
 #include <vector>
@@ -9,18 +11,61 @@
 
 namespace quorvex::database {
 
-// Sets the fields of the entity that the row has columns for. NULL and an empty text leave a field unset.
-void read(const Row& row, data::Entity& entity);
+// What NULL and an empty text make of a field. Browsers expect all numbers, flags and texts of some entities.
+enum Missing { LeaveUnset, SetEmpty };
+
+// Sets the fields of the entity that the row has columns for.
+void read(const Row& row, data::Entity& entity, Missing missing = LeaveUnset);
 
 template <class T>
-T entityOf(const Row& row) {
+T entityOf(const Row& row, Missing missing = LeaveUnset) {
   T entity;
-  read(row, entity);
+  read(row, entity, missing);
   return entity;
 }
 
+// Entities by the id of their rows, read with as many statements as they have kinds of parts:
+//
+//   EntitiesById<HolidayGroup> groups("HOLGRUID", rows);
+//   groups.attach(holidays, [](HolidayGroup& group, const Row& row) { ... });
+//   return groups.inOrder(ids);
+template <class T>
+class EntitiesById {
+ public:
+  template <class Make>
+  EntitiesById(const char* id, Statement& rows, Make&& make) : id_(id) {
+    rows.each([&](const Row& row) { entities_[row.get<std::int64_t>(id)] = std::make_shared<T>(make(row)); });
+  }
+  EntitiesById(const char* id, Statement& rows, Missing missing = LeaveUnset)
+      : EntitiesById(id, rows, [&](const Row& row) { return entityOf<T>(row, missing); }) {}
+
+  // Hands each row to the entity whose id it carries in the column of the same name.
+  template <class Add>
+  void attach(Statement& parts, Add&& add) const {
+    parts.each([&](const Row& row) {
+      const auto entity = entities_.find(row.get<std::int64_t>(id_));
+      if (entity != entities_.end()) add(*entity->second, row);
+    });
+  }
+
+  std::vector<std::shared_ptr<T>> inOrder(const std::vector<std::int64_t>& ids) const {
+    std::vector<std::shared_ptr<T>> ordered;
+    for (const std::int64_t id : ids)
+      if (const auto entity = entities_.find(id); entity != entities_.end())
+        ordered.push_back(entity->second);
+    return ordered;
+  }
+
+ private:
+  const char* id_;
+  std::map<std::int64_t, std::shared_ptr<T>> entities_;
+};
+
 // The column of one field as the database keeps it: passwords and PINs as digests, templates enciphered.
 Cell cellOf(const data::Entity& entity, const data::Field& field);
+inline Cell cellOf(const data::Entity& entity, int index) {
+  return cellOf(entity, *entity.table().at(index));
+}
 
 // Columns with their values, for an INSERT or an UPDATE.
 //
@@ -39,6 +84,7 @@ class Columns {
 
   // The row becomes the newest of its table, so that terminals are told of the change.
   Columns& nextVersion(const char* table);
+  Columns& deletion(const char* table);  // which is a change too
 
   enum Duplicates { RefuseDuplicates, SkipDuplicates };
   bool insert(Connection* connection, const char* table, Duplicates duplicates = RefuseDuplicates) const;

@@ -1,5 +1,3 @@
-#include <map>
-
 #include "common/crypto/encoding.h"
 #include "common/logger.h"
 #include "data/access_group.h"
@@ -18,29 +16,20 @@ namespace {
 using data::User;
 using data::UserPtr;
 using Uids = UserHelper::Uids;
-using Users = std::map<std::int64_t, UserPtr>;
-
-// Hands each row to the user whose USRUID it carries.
-template <class Attach>
-void attach(const Users& users, Statement& rows, Attach&& attach) {
-  rows.each([&](const Row& row) {
-    const auto user = users.find(row.get<std::int64_t>("USRUID"));
-    if (user != users.end()) attach(*user->second, row);
-  });
-}
+using Users = EntitiesById<User>;
 
 void readCredentials(Connection* connection, const Uids& uids, const Users& users) {
   Statement modes(connection), fingers(connection), faces(connection);
   modes << "SELECT * FROM T_USROPRMD WHERE USRUID IN " << uids;
-  attach(users, modes, [](User& user, const Row& row) {
+  users.attach(modes, [](User& user, const Row& row) {
     user.getOperationModes().push_back(entityOf<data::OperationMode>(row));
   });
   fingers << "SELECT * FROM T_FNGPTMPL WHERE USRUID IN " << uids << " ORDER BY FNGPUID";
-  attach(users, fingers, [](User& user, const Row& row) {
+  users.attach(fingers, [](User& user, const Row& row) {
     user.getFingerprints().push_back(entityOf<data::Fingerprint>(row));
   });
   faces << "SELECT * FROM T_FCTMPL WHERE USRUID IN " << uids << " ORDER BY FCTMPLUID";
-  attach(users, faces, [](User& user, const Row& row) {
+  users.attach(faces, [](User& user, const Row& row) {
     user.getFaceTemplate().push_back(entityOf<data::FaceTemplate>(row));
   });
 }
@@ -48,24 +37,24 @@ void readCredentials(Connection* connection, const Uids& uids, const Users& user
 void readCards(Connection* connection, const Uids& uids, const Users& users) {
   Statement cards(connection);
   cards << selectCards << "WHERE UC.USRUID IN " << uids << " ORDER BY UC.IDX";
-  attach(users, cards, [](User& user, const Row& row) { user.getCards().push_back(cardOf(row)); });
+  users.attach(cards, [](User& user, const Row& row) { user.getCards().push_back(cardOf(row)); });
 }
 
 void readGroups(Connection* connection, const Uids& uids, const Users& users) {
   Statement access(connection), groups(connection), permissions(connection);
-  access << "SELECT R.USRUID, R.USRGRUID, A.ACSGRUID, A.NM FROM "
-         << accessGroupsOf(connection, uids) << " R JOIN T_ACSGR A ON A.ACSGRUID = R.ACSGRUID";
-  attach(users, access, [](User& user, const Row& row) {
+  access << "SELECT R.USRUID, R.USRGRUID, A.ACSGRUID, A.NM FROM " << accessGroupsOf(connection, uids)
+         << " R JOIN T_ACSGR A ON A.ACSGRUID = R.ACSGRUID";
+  users.attach(access, [](User& user, const Row& row) {
     auto& list = row.isNull("USRGRUID") ? user.getAccessGroup() : user.getAccessGroupsInUserGroup();
     list.push_back(entityOf<data::AccessGroup>(row));
   });
   groups << "SELECT U.USRUID, G.USRGRUID, G.NM FROM T_USR U JOIN T_USRGR G ON G.USRGRUID = U.USRGRUID"
             " WHERE U.USRUID IN "
          << uids;
-  attach(users, groups, [](User& user, const Row& row) { read(row, user.getUserGroup()); });
+  users.attach(groups, [](User& user, const Row& row) { read(row, user.getUserGroup()); });
   permissions << "SELECT U.USRUID, P.* FROM T_USR U JOIN T_PERM P ON P.PERMUID = U.PERMUID WHERE U.USRUID IN "
               << uids;
-  attach(users, permissions, [](User& user, const Row& row) {
+  users.attach(permissions, [](User& user, const Row& row) {
     user.setValue(User::_PERMISSION_ID, 1);
     read(row, user.getPermission());
   });
@@ -74,7 +63,7 @@ void readGroups(Connection* connection, const Uids& uids, const Users& users) {
 void readPhotos(Connection* connection, const Uids& uids, const Users& users) {
   Statement photos(connection);
   photos << "SELECT USRUID, IMG FROM T_USRPHOTO WHERE IMG IS NOT NULL AND USRUID IN " << uids;
-  attach(users, photos, [](User& user, const Row& row) {
+  users.attach(photos, [](User& user, const Row& row) {
     user.setValue(User::_PHOTO, data::Value(crypto::base64_encode(row.get<std::string>("IMG"))));
   });
 }
@@ -99,21 +88,14 @@ Statement findUsers(Connection* connection, const UserHelper::Ids& terms, std::i
 }  // namespace
 
 std::vector<UserPtr> UserHelper::read(Connection* connection, const Uids& uids, unsigned parts) {
-  Users users;
   Statement rows(connection);
   rows << "SELECT * FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRUID IN " << uids;
-  rows.each([&](const Row& row) {
-    users[row.get<std::int64_t>("USRUID")] = std::make_shared<User>(entityOf<User>(row));
-  });
+  const Users users("USRUID", rows);
   if (parts & WithCredentials) readCredentials(connection, uids, users);
   if (parts & WithCards) readCards(connection, uids, users);
   if (parts & WithGroups) readGroups(connection, uids, users);
   if (parts & WithPhoto) readPhotos(connection, uids, users);
-
-  std::vector<UserPtr> ordered;
-  for (const std::int64_t uid : uids)
-    if (const auto user = users.find(uid); user != users.end()) ordered.push_back(user->second);
-  return ordered;
+  return users.inOrder(uids);
 }
 
 UserPtr UserHelper::getUser(Connection* connection, const std::string& id) {
