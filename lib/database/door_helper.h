@@ -1,0 +1,52 @@
+#pragma once
+
+#include <map>
+
+#include "data/door.h"
+#include "data/query.h"
+#include "database/statement.h"
+
+namespace quorvex::database {
+
+// The store of doors, each with the access groups that may approve entries and with its trigger actions.
+// Every change gives the door a new version, but for its status.
+class DoorHelper {
+ public:
+  using Ids = std::vector<std::int64_t>;
+  using Terms = std::vector<std::string>;
+  using Orders = std::vector<data::SortOrder>;
+
+  // Writes the new id into the door. False for a trigger action that its device cannot run. Throws
+  //   131096 without a door group, 65654 for an unknown one, 65638 without a relay device,
+  //   65657 for devices on several RS-485 lines, 65655 for an entry or exit device of another door,
+  //   65652 for the name of another door of the group.
+  static bool createDoor(Connection* connection, data::Door& door);
+  // Changes what is set, lists included, and throws as above. A terminal that loses a door is told so. Throws
+  // 65644 when a door would be left without a master terminal.
+  static bool updateDoors(Connection* connection, const Ids& ids, data::Door values);
+  static bool deleteDoors(Connection* connection, const Ids& ids);
+  // Takes the devices out of all doors and their trigger actions.
+  static bool deleteDeviceInDoors(Connection* connection, const Ids& devices);
+
+  static bool isExistDoor(Connection* connection, std::int64_t id);
+  static Ids getDoorIds(Connection* connection);
+  static data::DoorPtr getDoors(Connection* connection, std::int64_t id);  // null when there is none
+  // Terms are LIKE patterns, each of which must be found in the door's name or description or in the name of
+  // something that it refers to. Group 0 means all doors, a limit of 0 all rows.
+  static std::vector<data::DoorPtr> getDoors(Connection* connection, const Terms& terms, unsigned offset,
+                                             unsigned limit, std::int64_t group, const Orders& orders,
+                                             int& total);
+  // By row and in the order of the ids, deleted doors too.
+  static std::vector<data::DoorPtr> read(Connection* connection, const Ids& ids);
+
+  // Sets and clears bits of the status in one step, since several threads do so.
+  static bool updateDoorStatus(Connection* connection, std::int64_t id, int set, int clear = 0);
+
+  // The terminals that serve the doors: the master of the RS-485 line of their entry and exit devices, or the
+  // device itself. A door with none or several is left out, or throws 65644 when it is the only one asked
+  // for.
+  static std::map<std::int64_t, std::uint32_t> getMasterDevices(Connection* connection, const Ids& ids);
+  static std::uint32_t getMasterDeviceOnDoor(Connection* connection, std::int64_t id);
+};
+
+}  // namespace quorvex::database

@@ -1,0 +1,179 @@
+#include "data/access_group.h"
+#include "data/device.h"
+#include "data/trigger_action.h"
+#include "database/door_group_helper.h"
+#include "database/door_helper.h"
+#include "database/entity_row.h"
+#include "database/last_error.h"
+#include "database/sync_helper.h"
+#include "database/transaction.h"
+
+namespace quorvex::database {
+
+using data::Door;
+
+namespace {
+
+using Ids = DoorHelper::Ids;
+
+constexpr int noDoorGroup = 131096, unknownDoorGroup = 65654;
+constexpr int severalLines = 65657, deviceInUse = 65655, nameInUse = 65652;
+
+void checkGroup(Connection* connection, const Door& door) {
+  const std::int64_t group = door.getValueInt(Door::_DOOR_GROUP_ID);
+  if (!group) throw DatabaseException(noDoorGroup);
+  if (!DoorGroupHelper::isExistDoorGroup(connection, group)) throw DatabaseException(unknownDoorGroup);
+}
+
+// The door's own columns, without those that only the database sets. No device has the id 0.
+Columns doorColumns(Door door) {
+  for (const int device : {Door::_ENTRY_DEVICE_ID, Door::_EXIT_DEVICE_ID, Door::_RELAY_DEVICE_ID,
+                           Door::_SENSOR_DEVICE_ID, Door::_EXIT_BUTTON_DEVICE_ID})
+    if (door.isSet(device) && !door.getValueInt(device)) door.setValue(device, data::Value());
+  door.reset(Door::_ID);
+  door.reset(Door::_DOOR_STATUS);
+  return Columns(door);
+}
+
+// What holds of every live door, tested on the written row.
+void checkDoor(Connection* connection, std::int64_t id) {
+  Statement lines(connection), others(connection), names(connection);
+  lines << "SELECT COUNT(DISTINCT IFNULL(D.PARENTDEVID, D.DEVID)) FROM T_DR R JOIN T_DEV D ON D.DEL = 'N'"
+           " AND D.DEVID IN (R.INSDEVUID, R.OUSDEVUID, R.RELDEVIDX, R.SNSDEVIDX, R.EXTBTNDEVIDX)"
+           " WHERE R.DRUID = "
+        << id;
+  if (lines.value<int>() > 1) throw DatabaseException(severalLines);
+  others << "SELECT 1 FROM T_DR R JOIN T_DR O ON O.DEL = 'N' AND O.DRUID <> R.DRUID"
+            " AND (O.INSDEVUID IN (R.INSDEVUID, R.OUSDEVUID) OR O.OUSDEVUID IN (R.INSDEVUID, R.OUSDEVUID))"
+            " WHERE R.DRUID = "
+         << id;
+  if (others.exists()) throw DatabaseException(deviceInUse);
+  names << "SELECT 1 FROM T_DR R JOIN T_DR O ON O.DEL = 'N' AND O.DRUID <> R.DRUID"
+           " AND O.DRGRUID = R.DRGRUID AND O.NM = R.NM WHERE R.DRUID = "
+        << id;
+  if (names.exists()) throw DatabaseException(nameInUse);
+}
+
+bool replaceApprovalGroups(Connection* connection, std::int64_t id, Door& door) {
+  Ids groups;
+  for (const data::AccessGroupPtr& group : door.getDoubleModeAccessGroups())
+    groups.push_back(group->getValueInt(data::AccessGroup::_ID));
+  Statement clear(connection), insert(connection);
+  clear << "DELETE FROM T_DBLMDACSGRS WHERE DRUID = " << id;
+  insert << "INSERT INTO T_DBLMDACSGRS (DRUID, ACSGRUID) SELECT " << id
+         << ", ACSGRUID FROM T_ACSGR WHERE ACSGRUID IN " << groups;
+  return clear.run() && insert.run();
+}
+
+data::DeviceTypePtr typeOf(Connection* connection, data::DoorTriggerAction& trigger) {
+  if (!trigger.getOutputDevice().isSet(data::Device::_DEVICE_ID)) return nullptr;
+  Statement type(connection);
+  type << "SELECT T.* FROM T_DEV D JOIN T_DEVTYP T ON T.DEVTYPUID = D.DEVTYPUID WHERE D.DEVID = "
+       << trigger.getOutputDevice().getValueInt(data::Device::_DEVICE_ID);
+  const std::optional<Row> row = type.first();
+  return std::make_shared<data::DeviceType>(row ? entityOf<data::DeviceType>(*row) : data::DeviceType());
+}
+
+bool replaceTriggerActions(Connection* connection, std::int64_t id, Door& door) {
+  Statement clear(connection);
+  clear << "DELETE FROM T_DRTRGACT WHERE DRUID = " << id;
+  if (!clear.run()) return false;
+  for (const data::DoorTriggerActionPtr& action : door.getTriggerActions()) {
+    data::DoorTriggerAction trigger = *action;
+    trigger.setValue(data::DoorTriggerAction::_DRUID, id);
+    if (!trigger.isValidTrigger(typeOf(connection, trigger)) ||
+        !Columns(trigger).insert(connection, "T_DRTRGACT"))
+      return false;
+  }
+  return true;
+}
+
+bool writeLists(Connection* connection, std::int64_t id, Door& door) {
+  return (!door.isSet(Door::_DOUBLE_MODE_ACCESS_GROUPS) || replaceApprovalGroups(connection, id, door)) &&
+         (!door.isSet(Door::_TRIGGER_ACTION) || replaceTriggerActions(connection, id, door));
+}
+
+// Takes the doors out of the access levels, and the items that are left without a door.
+bool leaveAccessLevels(Connection* connection, const Ids& doors) {
+  Statement held(connection), leave(connection);
+  held << "SELECT DISTINCT ACSLVLITMUID FROM T_ACSLVLITMDRS WHERE DRUID IN " << doors;
+  const Ids items = held.list<std::int64_t>();
+  leave << "DELETE FROM T_ACSLVLITMDRS WHERE DRUID IN " << doors;
+  if (!leave.run()) return false;
+  for (const char* table : {"T_ACSLVLITMS", "T_ACSLVLITM"}) {
+    Statement clear(connection);
+    clear << "DELETE FROM " << Sql{table} << " WHERE ACSLVLITMUID IN " << items
+          << " AND ACSLVLITMUID NOT IN (SELECT ACSLVLITMUID FROM T_ACSLVLITMDRS)";
+    if (!clear.run()) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+bool DoorHelper::createDoor(Connection* connection, Door& door) {
+  const LastErrorHelper errors;
+  Transaction transaction(connection);
+  checkGroup(connection, door);
+  if (!door.isSet(Door::_RELAY_DEVICE_ID)) throw DatabaseException(65638, "Door's relay infomation invalid.");
+  if (!doorColumns(door).nextVersion("T_DR").insert(connection, "T_DR")) return false;
+  const std::int64_t id = lastInsertId(connection);
+  door.setValue(Door::_ID, id);
+  checkDoor(connection, id);
+  return transaction.finish(writeLists(connection, id, door));
+}
+
+bool DoorHelper::updateDoors(Connection* connection, const Ids& ids, Door values) {
+  const LastErrorHelper errors;
+  if (ids.empty()) return false;
+  Transaction transaction(connection);
+  if (values.isSet(Door::_DOOR_GROUP_ID)) checkGroup(connection, values);
+  const std::map<std::int64_t, std::uint32_t> former = getMasterDevices(connection, ids);
+  Statement update(connection);
+  update << "UPDATE T_DR SET " << doorColumns(values).nextVersion("T_DR") << " WHERE DRUID IN " << ids;
+  if (!update.run()) return false;
+  for (const std::int64_t id : ids) {
+    checkDoor(connection, id);
+    if (!writeLists(connection, id, values)) return false;
+  }
+  for (const auto& [id, master] : former)
+    if (getMasterDeviceOnDoor(connection, id) != master &&
+        !SyncHelper::insertRemovalJob(connection, id, master))
+      return false;
+  return transaction.finish();
+}
+
+bool DoorHelper::deleteDoors(Connection* connection, const Ids& ids) {
+  const LastErrorHelper errors;
+  Transaction transaction(connection);
+  Statement update(connection);
+  update << "UPDATE T_DR SET " << Columns().deletion("T_DR") << " WHERE DRUID IN " << ids;
+  return transaction.finish(update.run() && leaveAccessLevels(connection, ids));
+}
+
+bool DoorHelper::deleteDeviceInDoors(Connection* connection, const Ids& devices) {
+  const LastErrorHelper errors;
+  if (devices.empty()) return false;
+  Transaction transaction(connection);
+  Statement triggers(connection), antiPassback(connection);
+  triggers << "DELETE FROM T_DRTRGACT WHERE OUPDEVID IN " << devices;
+  antiPassback << "UPDATE T_DR SET APBTYP = NULL, APBRESMM = NULL, APBOPWHNDSCN = NULL WHERE INSDEVUID IN "
+               << devices << " OR OUSDEVUID IN " << devices;
+  if (!triggers.run() || !antiPassback.run()) return false;
+  for (const char* device : {"INSDEVUID", "OUSDEVUID", "RELDEVIDX", "SNSDEVIDX", "EXTBTNDEVIDX"}) {
+    Statement clear(connection);
+    clear << "UPDATE T_DR SET " << Columns().set(device, Cell()).nextVersion("T_DR") << " WHERE "
+          << Sql{device} << " IN " << devices;
+    if (!clear.run()) return false;
+  }
+  return transaction.finish();
+}
+
+bool DoorHelper::updateDoorStatus(Connection* connection, std::int64_t id, int set, int clear) {
+  Statement update(connection);
+  update << "UPDATE T_DR SET STA = (IFNULL(STA, 0) & ~" << clear << ") | " << set
+         << " WHERE DEL = 'N' AND DRUID = " << id;
+  return update.run();
+}
+
+}  // namespace quorvex::database

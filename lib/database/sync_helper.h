@@ -1,0 +1,85 @@
+#pragma once
+
+#include <optional>
+
+#include "data/door.h"
+#include "data/user.h"
+#include "database/statement.h"
+
+namespace quorvex::database {
+
+// The kinds of data of which terminals keep copies.
+enum class SyncKind {
+  Users,
+  AccessGroups,
+  AccessLevels,
+  Doors,
+  Schedules,
+  HolidayGroups,
+  Blacklist,   // always sent whole: its version is 1, and the store of cards makes that 0 when it has changed
+  RemovalJobs  // doors that a terminal has lost to another
+};
+
+struct SyncTraits {
+  using Ids = std::vector<std::int64_t>;
+  using Entities = std::vector<std::shared_ptr<data::Entity>>;
+
+  const char* name;  // in the keys of trees: "AccessGroup", "AccessGroupCollection"
+  const char* item;  // in requests
+  // Of "SCH" the rows are in T_SCH, their ids in SCHUID, and T_LSTSYNSTA has the versions in SCH.
+  const char* state;
+  const char* needed;                                        // condition on those that terminals need
+  Entities (*read)(Connection* connection, const Ids& ids);  // deleted ones too
+
+  // The command that sends rows to a terminal. The next number asks for them, the one after that deletes
+  // them.
+  std::uint16_t command;
+  int syncTask, getTask, deleteTask;  // the service tasks for the three
+};
+const SyncTraits& traitsOf(SyncKind kind);
+
+// What each terminal still needs. Stores give a row a new version with every change, deletion included. A
+// terminal is sent the rows above the version that is recorded for it, and when it has taken all of them, the
+// version that was the last one before they were read is recorded:
+//
+//   const std::uint32_t version = SyncHelper::getLastVersion(connection, kind);
+//   for (const std::uint32_t device : SyncHelper::getDevicesToSync(connection, kind, version))
+//     ... SyncHelper::getUpdatedByDevice(connection, kind, device, version) ...
+//   SyncHelper::setLastVersion(connection, kind, succeeded, version);
+class SyncHelper {
+ public:
+  using Devices = std::vector<std::uint32_t>;
+  using Texts = std::vector<std::string>;
+
+  static std::uint32_t getLastVersion(Connection* connection, SyncKind kind);
+  static std::uint32_t getLastVersionByDevice(Connection* connection, SyncKind kind, std::uint32_t device);
+  // Without a version the devices count as never synchronised. Throws 65638 without devices.
+  static bool setLastVersion(Connection* connection, SyncKind kind, const Devices& devices,
+                             std::optional<std::uint32_t> version);
+  static bool resetLastSyncStatus(Connection* connection, const Devices& devices);  // of all when empty
+  // Starts all versions anew. Terminals that are behind then count as never synchronised.
+  static bool resetLastModifiedVersion(Connection* connection);
+
+  // The terminals that are behind this version. The slaves of an RS-485 line are served by their master.
+  static Devices getDevicesToSync(Connection* connection, SyncKind kind, std::uint32_t version);
+  static bool haveDataToSync(Connection* connection, std::uint32_t device, bool withUsers);
+
+  // Rows that the device has not taken yet, up to a version or, for 0, all of them.
+  static SyncTraits::Entities getUpdatedByDevice(Connection* connection, SyncKind kind, std::uint32_t device,
+                                                 std::uint32_t upTo = 0);
+  static SyncTraits::Entities getDeletedByDevice(Connection* connection, SyncKind kind, std::uint32_t device,
+                                                 std::uint32_t upTo = 0);
+
+  // Users go by their user ids, since there may be too many to read at once.
+  static Texts getUpdatedUserIdsByDevice(Connection* connection, std::uint32_t device, bool all = false);
+  static Texts getDeletedUsersByDevice(Connection* connection, std::uint32_t device);
+  // As terminals need them: with the access groups of their user groups among their own.
+  static std::vector<data::UserPtr> getUsers(Connection* connection, const Texts& ids);
+
+  // Doors that the device must forget, as it is told first.
+  static std::vector<data::DoorPtr> getRemovalJobToSyncByDevice(Connection* connection, std::uint32_t device,
+                                                                std::uint32_t upTo);
+  static bool insertRemovalJob(Connection* connection, std::int64_t door, std::uint32_t device);
+};
+
+}  // namespace quorvex::database

@@ -1,0 +1,157 @@
+#include "data/access_group.h"
+#include "database/door_helper.h"
+#include "database/schedule_helper.h"
+#include "database/sync_helper.h"
+#include "database/user_helper.h"
+#include "support/store_test.h"
+
+namespace quorvex::database {
+
+using Devices = SyncHelper::Devices;
+using Texts = SyncHelper::Texts;
+
+// Terminals 7 and 8, of which 7 has the slave 9.
+class SyncStoreTest : public StoreTest {
+ protected:
+  SyncStoreTest() {
+    con->execute(
+        "INSERT INTO T_DEV (DEVID, DEVTYPUID, NM, PARENTDEVID, RS4MD) VALUES (7, 1, 'A', NULL, NULL), "
+        "(8, 1, 'B', NULL, 'M'), (9, 1, 'C', 7, 'S')");
+  }
+
+  void createSchedule() {
+    data::Schedule schedule;
+    EXPECT_TRUE(ScheduleHelper::createSchedule(con, schedule));
+  }
+  // The ids of the rows that the terminal is sent, and of those that it deletes.
+  std::string due(SyncKind kind, std::uint32_t device, std::uint32_t upTo = 0) {
+    std::string ids;
+    for (const auto& entity : SyncHelper::getUpdatedByDevice(con, kind, device, upTo))
+      ids += std::to_string(entity->getValueInt(0)) + " ";
+    for (const auto& entity : SyncHelper::getDeletedByDevice(con, kind, device, upTo))
+      ids += "-" + std::to_string(entity->getValueInt(0)) + " ";
+    return ids;
+  }
+  Devices behind(SyncKind kind) {
+    return SyncHelper::getDevicesToSync(con, kind, SyncHelper::getLastVersion(con, kind));
+  }
+};
+
+TEST_F(SyncStoreTest, ATerminalIsSentWhatItHasNotTaken) {
+  const SyncKind kind = SyncKind::Schedules;
+  EXPECT_EQ(SyncHelper::getLastVersion(con, kind), 0u);
+  for (int i = 0; i < 3; ++i) createSchedule();
+  ASSERT_TRUE(ScheduleHelper::deleteSchedule(con, {3}));
+  EXPECT_EQ(SyncHelper::getLastVersion(con, kind), 4u);
+  EXPECT_EQ(behind(kind), (Devices{7, 8}));
+  EXPECT_EQ(due(kind, 7), "2 4 -3 ") << "never the predefined one";
+
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {7}, 4));
+  EXPECT_EQ(behind(kind), Devices{8});
+  EXPECT_EQ(due(kind, 7), "");
+  ASSERT_TRUE(ScheduleHelper::updateSchedules(con, {2}, {}));
+  createSchedule();
+  EXPECT_EQ(due(kind, 7, 5), "2 ") << "later changes wait";
+  EXPECT_EQ(due(kind, 7), "2 5 ");
+  EXPECT_EQ(due(kind, 8, 1), "");
+
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {7, 8}, 6));
+  EXPECT_TRUE(behind(kind).empty());
+  EXPECT_EQ(table("SELECT * FROM T_LSTSYNSTA"), "7 - - - 6 - - - -\n8 - - - 6 - - - -");
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {8}, {}));
+  EXPECT_EQ(due(kind, 8), "2 4 5 -3 ");
+  EXPECT_THROW(SyncHelper::setLastVersion(con, kind, {}, 6), DatabaseException);
+}
+
+TEST_F(SyncStoreTest, VersionsStartAnew) {
+  createSchedule();
+  createSchedule();
+  const SyncKind kind = SyncKind::Schedules;
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {7}, 2));
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {8}, 1));
+  ASSERT_TRUE(SyncHelper::resetLastModifiedVersion(con));
+  EXPECT_EQ(due(kind, 7), "");
+  EXPECT_EQ(due(kind, 8), "2 3 ") << "it was behind";
+  ASSERT_TRUE(ScheduleHelper::deleteSchedule(con, {2}));
+  EXPECT_EQ(due(kind, 7), "-2 ");
+  ASSERT_TRUE(SyncHelper::resetLastSyncStatus(con, {7}));
+  EXPECT_EQ(due(kind, 7), "3 -2 ");
+  EXPECT_EQ(table("SELECT DEVID FROM T_LSTSYNSTA"), "8");
+  ASSERT_TRUE(SyncHelper::resetLastSyncStatus(con, {}));
+  EXPECT_EQ(table("SELECT DEVID FROM T_LSTSYNSTA"), "");
+}
+
+TEST_F(SyncStoreTest, DoorsGoToTheTerminalThatServesThem) {
+  const auto door = [](const std::string& device) {
+    return data::fromJson<data::Door>(parseJson(R"({"door_group_id":{"id":"1"},"entry_device_id":{"id":")" +
+                                                device + R"("},"relay_output_id":{"device_id":{"id":")" +
+                                                device + R"("}}})"));
+  };
+  for (const char* device : {"7", "8", "9"}) {
+    data::Door created = door(device);
+    ASSERT_TRUE(DoorHelper::createDoor(con, created));
+  }
+  const SyncKind kind = SyncKind::Doors;
+  EXPECT_EQ(due(kind, 7), "1 3 ");
+  EXPECT_EQ(due(kind, 8), "2 ");
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {7, 8}, 3));
+  EXPECT_EQ(behind(kind), (Devices{7, 8})) << "no removals taken yet";
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, SyncKind::RemovalJobs, {7, 8}, 3));
+  EXPECT_TRUE(behind(kind).empty());
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, SyncKind::RemovalJobs, {7, 8}, 0));
+
+  ASSERT_TRUE(DoorHelper::deleteDoors(con, {2}));
+  ASSERT_TRUE(DoorHelper::updateDoors(con, {3}, door("8")));
+  EXPECT_EQ(due(kind, 7), "");
+  EXPECT_EQ(due(kind, 8), "3 -2 ");
+  const std::uint32_t removal = SyncHelper::getLastVersion(con, SyncKind::RemovalJobs);
+  ASSERT_EQ(SyncHelper::getRemovalJobToSyncByDevice(con, 7, removal).size(), 1u);
+  EXPECT_TRUE(SyncHelper::getRemovalJobToSyncByDevice(con, 8, removal).empty());
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, SyncKind::RemovalJobs, {7}, removal));
+  EXPECT_TRUE(SyncHelper::getRemovalJobToSyncByDevice(con, 7, removal).empty());
+}
+
+TEST_F(SyncStoreTest, UsersGoWithTheRightsOfTheirGroups) {
+  con->execute(
+      "INSERT INTO T_ACSGR (ACSGRUID, NM) VALUES (1, 'x'), (2, 'y');"
+      "INSERT INTO T_ACSGRUSS (USRUID, ACSGRUID) VALUES (1, 1), (1, 2), (2, 1)");
+  for (const char* id : {"5", "6"})
+    ASSERT_TRUE(UserHelper::enrollUser(
+        con, data::fromJson<data::User>(
+                 parseJson(R"({"user_group_id":{"id":"1"},"user_id":")" + std::string(id) + R"("})"))));
+  const auto users = SyncHelper::getUsers(con, {"1", "6", "77"});
+  ASSERT_EQ(users.size(), 2u);
+  EXPECT_EQ(users[0]->getAccessGroup().size(), 2u) << "each once";
+  EXPECT_EQ(users[1]->getAccessGroup().size(), 2u);
+
+  ASSERT_TRUE(UserHelper::removeUsers(con, {"5"}, ""));
+  EXPECT_EQ(SyncHelper::getUpdatedUserIdsByDevice(con, 7), (Texts{"1", "6"}));
+  EXPECT_EQ(SyncHelper::getDeletedUsersByDevice(con, 7), Texts{"5"});
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, SyncKind::Users, {7},
+                                         SyncHelper::getLastVersion(con, SyncKind::Users)));
+  EXPECT_TRUE(SyncHelper::getUpdatedUserIdsByDevice(con, 7).empty());
+  EXPECT_TRUE(SyncHelper::getDeletedUsersByDevice(con, 7).empty());
+  EXPECT_EQ(SyncHelper::getUpdatedUserIdsByDevice(con, 7, true), (Texts{"1", "6"}));
+  EXPECT_EQ(behind(SyncKind::Users), Devices{8});
+}
+
+TEST_F(SyncStoreTest, TellsWhetherATerminalIsBehind) {
+  const auto pending = [&](std::uint32_t device, bool withUsers = true) {
+    return SyncHelper::haveDataToSync(con, device, withUsers);
+  };
+  EXPECT_FALSE(pending(7)) << "a new site has nothing to send but its first operator";
+  createSchedule();
+  EXPECT_TRUE(pending(7));
+  EXPECT_FALSE(pending(9) || pending(99)) << "a slave, and none";
+  for (const SyncKind kind : {SyncKind::Schedules, SyncKind::Blacklist})
+    ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {7}, SyncHelper::getLastVersion(con, kind)));
+  EXPECT_FALSE(pending(7));
+  con->execute("UPDATE T_LSTSYNSTA SET BLKL = 0");
+  EXPECT_TRUE(pending(7));
+  EXPECT_EQ(behind(SyncKind::Blacklist), (Devices{7, 8}));
+  con->execute("UPDATE T_LSTSYNSTA SET BLKL = 1; INSERT INTO T_USR (USRID, LSTMOD) VALUES ('5', 2)");
+  EXPECT_TRUE(pending(7));
+  EXPECT_FALSE(pending(7, false));
+}
+
+}  // namespace quorvex::database
