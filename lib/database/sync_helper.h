@@ -28,8 +28,9 @@ struct SyncTraits {
   const char* item;  // in requests
   // Of "SCH" the rows are in T_SCH, their ids in SCHUID, and T_LSTSYNSTA has the versions in SCH.
   const char* state;
-  const char* needed;                                        // condition on those that terminals need
-  Entities (*read)(Connection* connection, const Ids& ids);  // deleted ones too
+  const char* needed;  // condition on those that terminals need
+  // Deleted ones too. Null for users, blocked cards and lost doors, which are read in their own ways.
+  Entities (*read)(Connection* connection, const Ids& ids);
 
   // The command that sends rows to a terminal. The next number asks for them, the one after that deletes
   // them.
