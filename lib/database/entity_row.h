@@ -39,11 +39,15 @@ class EntitiesById {
   EntitiesById(const char* id, Statement& rows, Missing missing = LeaveUnset)
       : EntitiesById(id, rows, [&](const Row& row) { return entityOf<T>(row, missing); }) {}
 
-  // Hands each row to the entity whose id it carries in the column of the same name.
+  // Hands each row to the entity whose id it carries in the column of the same name, or in `owner`.
   template <class Add>
   void attach(Statement& parts, Add&& add) const {
+    attach(parts, id_, add);
+  }
+  template <class Add>
+  void attach(Statement& parts, const char* owner, Add&& add) const {
     parts.each([&](const Row& row) {
-      const auto entity = entities_.find(row.get<std::int64_t>(id_));
+      const auto entity = entities_.find(row.get<std::int64_t>(owner));
       if (entity != entities_.end()) add(*entity->second, row);
     });
   }
