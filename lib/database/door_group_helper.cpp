@@ -21,13 +21,8 @@ namespace {
 
 constexpr int root = 1;
 
-bool refuse(int code, const char* message) {
-  LastError::getInstance()->setError(code, message);
-  return false;
-}
-
 bool refuseParent() {
-  return refuse(LastError::_RESULT_ERROR, "There are no results. (check if exists parent group)");
+  return LastError::refuse("There are no results. (check if exists parent group)", LastError::_RESULT_ERROR);
 }
 
 void checkNames(Connection* connection) {
@@ -67,7 +62,7 @@ std::vector<DoorGroupPtr> linked(Statement& tree) {
 bool DoorGroupHelper::createDoorGroup(Connection* connection, DoorGroup& group) {
   const LastErrorHelper errors;
   const std::int64_t parent = group.getValueInt(DoorGroup::_PARENT_ID);
-  if (!parent) return refuse(LastError::_VALIDATION_ERROR, "Door Group must be belong to parent Door Group.");
+  if (!parent) return LastError::refuse("Door Group must be belong to parent Door Group.");
   Transaction transaction(connection);
   Statement insert(connection);
   insert << "INSERT INTO T_DRGR (NM, DSCR, DEP, PARENTDRGRUID) SELECT " << cellOf(group, DoorGroup::_NAME)
@@ -82,8 +77,7 @@ bool DoorGroupHelper::createDoorGroup(Connection* connection, DoorGroup& group) 
 
 bool DoorGroupHelper::updateDoorGroups(Connection* connection, const Ids& ids, DoorGroup values) {
   const LastErrorHelper errors;
-  if (std::count(ids.begin(), ids.end(), root))
-    return refuse(LastError::_VALIDATION_ERROR, "Can't Update Root Door Group.");
+  if (std::count(ids.begin(), ids.end(), root)) return LastError::refuse("Can't Update Root Door Group.");
   values.reset(DoorGroup::_ID);
   values.reset(DoorGroup::_DEPTH);
   const Columns columns(values);

@@ -25,6 +25,11 @@ void LastError::setError(int code, const std::string& message, const std::string
   query_ = query;
 }
 
+bool LastError::refuse(const std::string& message, int code) {
+  getInstance()->setError(code, message);
+  return false;
+}
+
 LastErrorHelper::LastErrorHelper() : error_(*LastError::getInstance()) {
   if (error_.scopes_++ == 0) error_.reset();
 }

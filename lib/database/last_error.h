@@ -27,6 +27,8 @@ class LastError {
   void reset();
   void setError(int code, const std::string& message);
   void setError(int code, const std::string& message, const std::string& query);
+  // For a store that refuses its input: `return LastError::refuse("...")`. Always false.
+  static bool refuse(const std::string& message, int code = _VALIDATION_ERROR);
 
  private:
   friend class LastErrorHelper;
