@@ -1,6 +1,7 @@
 #include "data/access_group.h"
 #include "data/device.h"
 #include "data/trigger_action.h"
+#include "database/device_helper.h"
 #include "database/door_group_helper.h"
 #include "database/door_helper.h"
 #include "database/entity_row.h"
@@ -67,11 +68,8 @@ bool replaceApprovalGroups(Connection* connection, std::int64_t id, Door& door) 
 
 data::DeviceTypePtr typeOf(Connection* connection, data::DoorTriggerAction& trigger) {
   if (!trigger.getOutputDevice().isSet(data::Device::_DEVICE_ID)) return nullptr;
-  Statement type(connection);
-  type << "SELECT T.* FROM T_DEV D JOIN T_DEVTYP T ON T.DEVTYPUID = D.DEVTYPUID WHERE D.DEVID = "
-       << trigger.getOutputDevice().getValueInt(data::Device::_DEVICE_ID);
-  const std::optional<Row> row = type.first();
-  return std::make_shared<data::DeviceType>(row ? entityOf<data::DeviceType>(*row) : data::DeviceType());
+  return DeviceHelper::getDeviceType(connection,
+                                     trigger.getOutputDevice().getValueInt(data::Device::_DEVICE_ID));
 }
 
 bool replaceTriggerActions(Connection* connection, std::int64_t id, Door& door) {

@@ -1,0 +1,181 @@
+#include <algorithm>
+
+#include "data/date_time_util.h"
+#include "data/device_setting.h"
+#include "database/device_helper.h"
+#include "database/device_settings.h"
+#include "database/entity_row.h"
+#include "database/last_error.h"
+#include "database/transaction.h"
+#include "database/user_helper.h"
+
+namespace quorvex::database {
+
+using data::Device;
+using data::DevicePtr;
+
+namespace {
+
+constexpr int idInUse = 65663, nameInUse = 65664, refused = 65665;
+
+// The device's own columns but for its id. A group or master 0 means none.
+Columns columnsOf(const Device& device) {
+  Columns columns;
+  for (const data::Field* field : device.getArguments()) {
+    if (field->index == Device::_DEVICE_ID) continue;
+    const bool none = field->type == data::Reference && !device.getValueInt(field->index);
+    columns.set(field->column, none ? Cell() : cellOf(device, *field));
+  }
+  return columns;
+}
+
+// No two rows have the same name, but a deleted device gives its name up.
+bool freeName(Connection* connection, const Device& device, std::uint32_t id) {
+  if (!device.isSet(Device::_NAME)) return true;
+  const std::string name = device.getValueString(Device::_NAME);
+  Statement rename(connection), others(connection);
+  rename << "UPDATE T_DEV SET NM = SUBSTR(NM, 1, 40) || ' #' || DEVID WHERE DEL = 'Y' AND NM = " << name
+         << " AND DEVID <> " << id;
+  others << "SELECT 1 FROM T_DEV WHERE NM = " << name << " AND DEVID <> " << id;
+  return rename.run() && !others.exists();
+}
+
+// Writes the row of a device that is registered. One that was deleted comes back without its old settings,
+// but keeps the columns for which there is no new value.
+bool enrol(Connection* connection, const Device& device) {
+  const std::uint32_t id = device.getValueInt(Device::_DEVICE_ID);
+  if (!id || !freeName(connection, device, id)) return false;
+  Columns columns = columnsOf(device);
+  Statement deleted(connection), update(connection);
+  deleted << "SELECT DEL FROM T_DEV WHERE DEVID = " << id;
+  const std::optional<Row> row = deleted.first();
+  if (!row) return columns.set("DEVID", id).insert(connection, "T_DEV");
+  if (row->get<bool>("DEL") && !clearSettings(connection, id)) return false;
+  update << "UPDATE T_DEV SET " << columns.set("DEL", std::string("N")).set("DELDT", Cell())
+         << " WHERE DEVID = " << id;
+  return update.run();
+}
+
+bool deleteOtherSlaves(Connection* connection, const DeviceHelper::Ids& masters, Device& device) {
+  DeviceHelper::Ids kept;
+  for (const DevicePtr& slave : device.getSlaveDevices())
+    kept.push_back(slave->getValueInt(Device::_DEVICE_ID));
+  Statement others(connection);
+  others << "SELECT DEVID FROM T_DEV WHERE DEL = 'N' AND PARENTDEVID IN " << masters << " AND DEVID NOT IN "
+         << kept;
+  return DeviceHelper::softDelete(connection, others.list<std::uint32_t>());
+}
+
+}  // namespace
+
+bool DeviceHelper::createDevice(Connection* connection, Device device) {
+  const LastErrorHelper errors;
+  const std::uint32_t id = device.getValueInt(Device::_DEVICE_ID);
+  const bool grouped = device.getValueInt(Device::_DEVICE_GROUP_ID) != 0;
+  const std::uint32_t master = device.getValueInt(Device::_PARENT_DEVICE_ID);
+  if (!id || grouped == (master != 0) || master == id) return false;
+
+  Transaction transaction(connection);
+  if (stillExist(connection, id)) throw DatabaseException(idInUse);
+  if (!freeName(connection, device, id)) throw DatabaseException(nameInUse);
+  if (!enrol(connection, device)) throw DatabaseException(refused);
+  for (const DevicePtr& listed : device.getSlaveDevices()) {
+    Device slave = *listed;
+    slave.setValue(Device::_PARENT_DEVICE_ID, id);
+    if (!enrol(connection, slave)) throw DatabaseException(refused);
+  }
+  return transaction.finish(replaceSettings(connection, id, device));
+}
+
+bool DeviceHelper::updateDevice(Connection* connection, const Ids& ids, Device values) {
+  const LastErrorHelper errors;
+  if (ids.empty()) return false;
+  const bool several = ids.size() > 1;
+  if (several && (values.isSet(Device::_NAME) || !values.getSlaveDevices().empty()))
+    return LastError::refuse("Only one device can have this name or these slaves.");
+  if (std::count(ids.begin(), ids.end(), values.getValueInt(Device::_PARENT_DEVICE_ID)))
+    return LastError::refuse("A device can not be its own master.");
+  for (const data::DeviceOperatorPtr& each : values.getAdminUsers())
+    if (!UserHelper::stillExist(connection, each->getUserId().getValueString(data::User::_USER_ID)))
+      return LastError::refuse("There is no such device operator.");
+
+  Transaction transaction(connection);
+  if (!freeName(connection, values, ids.front())) return LastError::refuse("Device name is duplicated.");
+  Statement update(connection);
+  // The count leaves 0 only when the device has taken all data.
+  update << "UPDATE T_DEV SET " << columnsOf(values).set("UDTCNT", Sql{"UDTCNT + (UDTCNT > 0)"})
+         << " WHERE DEVID IN " << ids;
+  if (!update.run()) return false;
+  if (values.isSet(Device::_SLAVE_DEVICES) && !deleteOtherSlaves(connection, ids, values)) return false;
+  if (several) values.reset(Device::_TRIGGER_ACTIONS);
+  for (const std::uint32_t id : ids)
+    if (!replaceSettings(connection, id, values)) return false;
+  return transaction.finish();
+}
+
+bool DeviceHelper::softDelete(Connection* connection, const Ids& ids) {
+  Transaction transaction(connection);
+  Statement found(connection), rows(connection), versions(connection);
+  found << "SELECT DEVID FROM T_DEV WHERE DEL = 'N' AND (DEVID IN " << ids << " OR PARENTDEVID IN " << ids
+        << ")";
+  const Ids devices = found.list<std::uint32_t>();
+  rows << "UPDATE T_DEV SET DEL = 'Y', DELDT = " << data::DateTimeUtil::getCurrentTimeString()
+       << ", PARENTDEVID = NULL, DEVGRUID = NULL, UDTCNT = 0 WHERE DEVID IN " << devices;
+  versions << "DELETE FROM T_LSTSYNSTA WHERE DEVID IN " << devices;
+  return transaction.finish(rows.run() && versions.run());
+}
+
+bool DeviceHelper::deleteDevice(Connection* connection, const Ids& ids) {
+  const LastErrorHelper errors;
+  if (ids.empty()) return false;
+  Transaction transaction(connection);
+  return transaction.finish(softDelete(connection, ids) && resetDevices(connection, ids));
+}
+
+bool DeviceHelper::deleteAllDevices(Connection* connection) {
+  const LastErrorHelper errors;
+  Statement all(connection);
+  all << "SELECT DEVID FROM T_DEV WHERE DEL = 'N'";
+  return softDelete(connection, all.list<std::uint32_t>());
+}
+
+bool DeviceHelper::resetDevices(Connection* connection, const Ids& ids) {
+  const LastErrorHelper errors;
+  Statement reset(connection);
+  reset << "UPDATE T_DEV SET RS4MD = 'D', WLNENB = 'N', CNCTMD = 'S', PARENTDEVID = NULL, UDTCNT = 0"
+           " WHERE DEVID IN "
+        << ids;
+  return reset.run();
+}
+
+bool DeviceHelper::updateDeviceStatus(Connection* connection, std::uint32_t id, int status, bool force) {
+  if (status < 0 || status > 2) return false;
+  Statement update(connection);
+  update << "UPDATE T_DEV SET STA = " << status << " WHERE DEVID = " << id;
+  if (status == 2 && !force) update << " AND STA <> 0";
+  return update.run();
+}
+
+bool DeviceHelper::setDeviceDoorStatus(Connection* connection, int status) {
+  const LastErrorHelper errors;
+  if (status < 0 || status > 2) return false;
+  Transaction transaction(connection);
+  Statement devices(connection), doors(connection);
+  devices << "UPDATE T_DEV SET STA = " << status << " WHERE DEL = 'N'";
+  doors << "UPDATE T_DR SET STA = " << status << " WHERE DEL = 'N'";
+  return transaction.finish(devices.run() && doors.run());
+}
+
+bool DeviceHelper::setUpdateCount(Connection* connection, std::uint32_t id, int count) {
+  Statement update(connection);
+  update << "UPDATE T_DEV SET UDTCNT = " << count << " WHERE DEVID = " << id;
+  return update.run();
+}
+
+bool DeviceHelper::updateFingerprintFormat(Connection* connection, int format) {
+  Device values;
+  values.setValue(Device::_TEMPLATE_FORMAT, format);
+  return (Statement(connection) << "UPDATE T_DEV SET " << Columns(values)).run();
+}
+
+}  // namespace quorvex::database
