@@ -27,13 +27,8 @@ constexpr int root = 1;
 constexpr int nameTaken = 65645, belowItself = 65706;
 
 void checkNames(Connection* connection, const Ids& ids) {
-  Statement taken(connection);
-  taken << "SELECT G.NM FROM T_DEVGR G JOIN T_DEVGR O ON O.PARENTDEVGRUID = G.PARENTDEVGRUID AND O.NM = G.NM"
-           " AND O.DEL = 'N' AND O.DEVGRUID <> G.DEVGRUID WHERE G.DEL = 'N' AND G.DEVGRUID IN "
-        << ids;
-  if (const std::optional<Row> row = taken.first())
-    throw DatabaseException(
-        nameTaken, "Device Group (" + row->get<std::string>(0) + ") has name duplicated with the others.");
+  if (const auto name = duplicatedName(connection, deviceGroupTree, ids))
+    throw DatabaseException(nameTaken, "Device Group (" + *name + ") has name duplicated with the others.");
 }
 
 DeviceHelper::Ids mastersIn(Connection* connection, const Statement& groups) {
@@ -49,13 +44,6 @@ bool deleteTrees(Connection* connection, const Ids& ids) {
   groups << "UPDATE T_DEVGR SET DEL = 'Y', DELDT = " << data::DateTimeUtil::getCurrentTimeString()
          << " WHERE DEVGRUID <> " << root << " AND DEVGRUID IN " << trees;
   return DeviceHelper::softDelete(connection, mastersIn(connection, trees)) && groups.run();
-}
-
-template <class Entity>
-Ids idsOf(const std::vector<std::shared_ptr<Entity>>& entities) {
-  Ids ids;
-  for (const auto& entity : entities) ids.push_back(entity->getValueInt(0));
-  return ids;
 }
 
 bool replaceDevices(Connection* connection, const Ids& groups, const Ids& devices) {

@@ -25,11 +25,8 @@ bool refuseParent() {
   return LastError::refuse("There are no results. (check if exists parent group)", LastError::_RESULT_ERROR);
 }
 
-void checkNames(Connection* connection) {
-  Statement names(connection);
-  names << "SELECT 1 FROM T_DRGR WHERE " << Sql{doorGroupTree.live}
-        << " GROUP BY PARENTDRGRUID, NM HAVING COUNT(NM) > 1";
-  if (names.exists()) throw DatabaseException(65653);
+void checkNames(Connection* connection, const DoorGroupHelper::Ids& ids) {
+  if (duplicatedName(connection, doorGroupTree, ids)) throw DatabaseException(65653);
 }
 
 // Rows of V_DR as groups in their order, each with the groups and doors that are its own.
@@ -71,7 +68,7 @@ bool DoorGroupHelper::createDoorGroup(Connection* connection, DoorGroup& group) 
   if (!insert.run()) return false;
   if (!insert.changed()) return refuseParent();
   group.setValue(DoorGroup::_ID, lastInsertId(connection));
-  checkNames(connection);
+  checkNames(connection, {group.getValueInt(DoorGroup::_ID)});
   return transaction.finish();
 }
 
@@ -93,7 +90,7 @@ bool DoorGroupHelper::updateDoorGroups(Connection* connection, const Ids& ids, D
   Statement update(connection);
   update << "UPDATE T_DRGR SET " << columns << " WHERE DRGRUID IN " << ids;
   if (!update.run() || !recomputeDepths(connection, doorGroupTree)) return false;
-  checkNames(connection);
+  checkNames(connection, ids);
   return transaction.finish();
 }
 

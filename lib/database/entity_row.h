@@ -65,6 +65,14 @@ class EntitiesById {
   std::map<std::int64_t, std::shared_ptr<T>> entities_;
 };
 
+// The ids of entities that another one holds.
+template <class T>
+std::vector<std::int64_t> idsOf(const std::vector<std::shared_ptr<T>>& entities) {
+  std::vector<std::int64_t> ids;
+  for (const auto& entity : entities) ids.push_back(entity->getValueInt(0));
+  return ids;
+}
+
 // The column of one field as the database keeps it: passwords and PINs as digests, templates enciphered.
 Cell cellOf(const data::Entity& entity, const data::Field& field);
 inline Cell cellOf(const data::Entity& entity, int index) {

@@ -32,12 +32,13 @@ Statement above(Connection* connection, const GroupTree& tree, const std::vector
   return walk(connection, tree, ids, "PARENT", tree.id);
 }
 
-bool siblingHasName(Connection* connection, const GroupTree& tree, std::int64_t parent,
-                    const std::string& name, std::int64_t except) {
-  Statement sibling(connection);
-  sibling << "SELECT 1 FROM " << Sql{tree.table} << " WHERE " << Sql{tree.parent} << " = " << parent
-          << " AND NM = " << name << " AND " << Sql{tree.id} << " <> " << except << " AND " << Sql{tree.live};
-  return sibling.exists();
+std::optional<std::string> duplicatedName(Connection* connection, const GroupTree& tree,
+                                          const std::vector<std::int64_t>& ids) {
+  Statement names(connection);
+  names << "SELECT NM FROM " << Sql{tree.table} << " WHERE " << Sql{tree.live} << " GROUP BY "
+        << Sql{tree.parent} << ", NM HAVING COUNT(NM) > 1 AND MAX(" << Sql{tree.id} << " IN " << ids << ")";
+  const std::optional<Row> row = names.first();
+  return row ? std::optional(row->get<std::string>("NM")) : std::nullopt;
 }
 
 bool recomputeDepths(Connection* connection, const GroupTree& tree) {
@@ -47,7 +48,7 @@ bool recomputeDepths(Connection* connection, const GroupTree& tree) {
          << parent << " IS NULL UNION SELECT " << id << ", DEPTH + 1 FROM " << table << " JOIN DEPTHS ON "
          << parent << " = DEPTHS.ID) UPDATE " << table
          << " SET DEP = (SELECT DEPTH FROM DEPTHS WHERE ID = " << id
-         << ") WHERE DEP <> (SELECT DEPTH FROM DEPTHS WHERE ID = " << id << ")";
+         << ") WHERE DEP IS NOT (SELECT DEPTH FROM DEPTHS WHERE ID = " << id << ")";
   return depths.run();
 }
 

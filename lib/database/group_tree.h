@@ -21,8 +21,9 @@ Statement below(Connection* connection, const GroupTree& tree, const std::vector
 // The same with all above them.
 Statement above(Connection* connection, const GroupTree& tree, const std::vector<std::int64_t>& ids);
 
-bool siblingHasName(Connection* connection, const GroupTree& tree, std::int64_t parent,
-                    const std::string& name, std::int64_t except = -1);
+// The name of one of these live groups that a sibling has too.
+std::optional<std::string> duplicatedName(Connection* connection, const GroupTree& tree,
+                                          const std::vector<std::int64_t>& ids);
 
 // Sets every group's depth anew, after any move.
 bool recomputeDepths(Connection* connection, const GroupTree& tree);
