@@ -101,10 +101,9 @@ bool replaceCards(Connection* connection, Uid uid, User& user) {
 }
 
 bool setPermission(Connection* connection, Uid uid, User& user) {
-  Statement update(connection);
-  update << "UPDATE T_USR SET PERMUID = "
-         << cellOf(user.getPermission(), *data::Permission::fields().at(data::Permission::_ID))
-         << " WHERE USRUID = " << uid;
+  Statement update(connection);  // with permission 0 he would rank above the administrators
+  update << "UPDATE T_USR SET PERMUID = NULLIF(" << user.getPermission().getValueInt(data::Permission::_ID)
+         << ", 0) WHERE USRUID = " << uid;
   return update.run();
 }
 

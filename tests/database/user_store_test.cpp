@@ -194,6 +194,8 @@ TEST_F(UserStoreTest, OnlyOperatorsLogOn) {
   EXPECT_TRUE(logon(R"({"login_id":"kim","password":"secret"})"));
   EXPECT_FALSE(logon(R"({"login_id":"kim","password":"Secret"})"));
   EXPECT_FALSE(logon(R"({"login_id":"admin","password":""})"));
+  ASSERT_TRUE(edit({"7"}, R"({"permission":{"id":"0"}})"));
+  EXPECT_FALSE(logon(R"({"login_id":"kim","password":"secret"})"));
   EXPECT_THROW(logon(R"({"login_id":"kim"})"), DatabaseException);
 }
 
