@@ -1,0 +1,270 @@
+#include "data/date_time_util.h"
+#include "data/device.h"
+#include "data/device_group.h"
+#include "data/user.h"
+#include "database/entity_row.h"
+#include "database/group_tree.h"
+#include "database/last_error.h"
+#include "database/transaction.h"
+#include "database/user_group_helper.h"
+#include "database/user_helper.h"
+
+namespace quorvex::database {
+namespace {
+
+using data::UserGroup;
+using Id = std::int64_t;
+using Ids = UserGroupHelper::Ids;
+
+enum Refusal : int {
+  SeveralInOnePlace = 65643,
+  NameTaken = 65646,
+  UnknownParent = 65647,
+  NoParent = 65648,
+  OtherPeriodThanParent = 65667,
+  NotCreated = 65676,
+  ParentBelow = 65677,
+  ChildAbove = 65678
+};
+
+// A group is a row in T_USRGR and one among the users. These are the columns of one of them that are set.
+Columns columnsOf(const UserGroup& group, const std::vector<int>& fields) {
+  Columns columns;
+  for (const int field : fields)
+    if (group.isSet(field)) columns.set(UserGroup::fields().at(field)->column, cellOf(group, field));
+  return columns;
+}
+
+bool updateRows(Connection* connection, const Ids& ids, const UserGroup& group) {
+  const Columns node = columnsOf(group, {UserGroup::_NAME, UserGroup::_DESCRIPTION, UserGroup::_INHERITED});
+  const Columns period = columnsOf(group, {UserGroup::_START_TIME, UserGroup::_EXPIRY_TIME});
+  Statement nodes(connection), periods(connection);
+  nodes << "UPDATE T_USRGR SET " << node << " WHERE USRGRUID IN " << ids;
+  periods << "UPDATE T_USR SET " << period << " WHERE ISUSRGR = 'Y' AND USRUID IN " << ids;
+  return (node.empty() || nodes.run()) && (period.empty() || periods.run());
+}
+
+// Changes the users that the condition finds. Terminals are sent them again.
+bool updateUsers(Connection* connection, Columns columns, const Statement& condition) {
+  columns.nextVersion("T_USR").set("UDTCNT", Sql{"UDTCNT + 1"});
+  Statement update(connection);
+  update << "UPDATE T_USR SET " << columns << " WHERE ISUSRGR = 'N' AND DEL = 'N' AND " << condition;
+  return update.run();
+}
+
+bool replaceUsers(Connection* connection, const Ids& ids, UserGroup& group) {
+  std::vector<std::string> users;
+  for (const data::UserPtr& user : group.getUsers())
+    users.push_back(user->getValueString(data::User::_USER_ID));
+  const Id root = UserGroupHelper::getDefaultUserGroupId(connection);
+  Statement leaving(connection), coming(connection);
+  leaving << "USRGRUID <> " << root << " AND USRGRUID IN " << ids << " AND USRID NOT IN " << users;
+  coming << "USRGRUID IS NOT " << ids.front() << " AND USRID IN " << users;
+  return updateUsers(connection, Columns().set("USRGRUID", root), leaving) &&
+         updateUsers(connection, Columns().set("USRGRUID", ids.front()), coming);
+}
+
+// A move can change the access groups that reach the users below, and these are part of what a terminal keeps
+// of a user.
+bool moveGroup(Connection* connection, Id group, Id parent) {
+  const Ids before = UserGroupHelper::getRelatedAccessGroup(connection, {group});
+  Statement node(connection), row(connection), users(connection);
+  node << "UPDATE T_USRGR SET PARENTUSRGRUID = " << parent << " WHERE USRGRUID = " << group;
+  row << "UPDATE T_USR SET USRGRUID = " << parent << " WHERE ISUSRGR = 'Y' AND USRUID = " << group;
+  if (!node.run() || !row.run()) return false;
+  users << "USRGRUID IN " << below(connection, userGroupTree, {group});
+  return UserGroupHelper::getRelatedAccessGroup(connection, {group}) == before ||
+         updateUsers(connection, Columns(), users);
+}
+
+bool deleteGroups(Connection* connection, const Ids& ids) {
+  for (const char* table : {"T_ATMSYNDEVS", "T_ATMSYNDEVGRS", "T_ACSGRUSS"}) {
+    Statement links(connection);
+    links << "DELETE FROM " << Sql{table} << " WHERE USRUID IN " << ids;
+    if (!links.run()) return false;
+  }
+  Statement rows(connection);
+  rows << "UPDATE T_USR SET DEL = 'Y', DELUSRID = USRID, USRID = NULL, LGNID = NULL, DELDT = "
+       << data::DateTimeUtil::getCurrentTimeString() << " WHERE ISUSRGR = 'Y' AND USRUID IN " << ids;
+  return rows.run();
+}
+
+// Users first. Groups that then have none left go too.
+bool deleteTrees(Connection* connection, const Ids& ids, const std::string& operatorId) {
+  Transaction transaction(connection);
+  const Statement tree = below(connection, userGroupTree, ids);
+  Statement users(connection), used(connection), unused(connection);
+  users << "SELECT USRID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRGRUID IN " << tree;
+  const std::vector<std::string> userIds = users.list<std::string>();
+  if (!userIds.empty() && !UserHelper::removeUsers(connection, userIds, operatorId)) return false;
+
+  used << "SELECT DISTINCT USRGRUID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRGRUID IN " << tree;
+  unused << "SELECT USRGRUID FROM T_USRGR WHERE PARENTUSRGRUID IS NOT NULL AND USRGRUID IN " << tree
+         << " AND USRGRUID NOT IN " << above(connection, userGroupTree, used.list<Id>());
+  return transaction.finish(deleteGroups(connection, unused.list<Id>()));
+}
+
+bool moveToParent(Connection* connection, const Ids& ids, UserGroup& group) {
+  return moveGroup(connection, ids.front(), group.getValueInt(UserGroup::_PARENT_ID));
+}
+
+// The listed groups come first, as one of them may be below a group that is left out.
+bool replaceChildren(Connection* connection, const Ids& ids, UserGroup& group) {
+  const Ids children = idsOf(group.getUserGroups());
+  for (const Id child : children)
+    if (!moveGroup(connection, child, ids.front())) return false;
+  Statement others(connection);
+  others << "SELECT USRGRUID FROM T_USRGR WHERE PARENTUSRGRUID = " << ids.front() << " AND USRGRUID NOT IN "
+         << children;
+  return deleteTrees(connection, others.list<Id>(), "");
+}
+
+bool replaceLinks(Connection* connection, const char* table, const char* column, const Ids& ids,
+                  const Ids& targets) {
+  Statement clear(connection), insert(connection);
+  clear << "DELETE FROM " << Sql{table} << " WHERE USRUID IN " << ids;
+  insert << "INSERT INTO " << Sql{table} << " (" << Sql{column} << ", USRUID) SELECT T.value, G.value FROM "
+         << targets << " T, " << ids << " G";
+  return clear.run() && insert.run();
+}
+
+bool replaceDevices(Connection* connection, const Ids& ids, UserGroup& group) {
+  return replaceLinks(connection, "T_ATMSYNDEVS", "DEVUID", ids, idsOf(group.getSyncDevices()));
+}
+
+bool replaceDeviceGroups(Connection* connection, const Ids& ids, UserGroup& group) {
+  return replaceLinks(connection, "T_ATMSYNDEVGRS", "DEVGRUID", ids, idsOf(group.getSyncDeviceGroups()));
+}
+
+// What an update does beyond the group's own columns, in this order.
+const struct {
+  int field;
+  bool (*replace)(Connection* connection, const Ids& ids, UserGroup& group);
+} parts[] = {{UserGroup::_USERS, replaceUsers},
+             {UserGroup::_PARENT_ID, moveToParent},
+             {UserGroup::_USER_GROUPS, replaceChildren},
+             {UserGroup::_SYNC_DEVICES, replaceDevices},
+             {UserGroup::_SYNC_DEVICE_GROUPS, replaceDeviceGroups}};
+
+// Gives the group its parent's period when it inherits, and its own period to all that inherit from it.
+bool passOnPeriod(Connection* connection, Id id) {
+  Statement source(connection), heirs(connection);
+  source << "SELECT U.STTDT, U.EXPDT FROM T_USRGR G JOIN T_USR U ON U.USRUID ="
+            " CASE WHEN G.IHR = 'Y' THEN IFNULL(G.PARENTUSRGRUID, G.USRGRUID) ELSE G.USRGRUID END"
+            " WHERE G.USRGRUID = "
+         << id;
+  const std::optional<Row> period = source.first();
+  if (!period) return true;
+  heirs << "WITH RECURSIVE HEIRS (ID) AS (SELECT " << id
+        << " UNION SELECT USRGRUID FROM T_USRGR JOIN HEIRS ON PARENTUSRGRUID = ID WHERE IHR = 'Y' AND "
+        << Sql{userGroupTree.live} << ") SELECT ID FROM HEIRS";
+  const Ids groups = heirs.list<Id>();
+
+  Columns columns;
+  columns.set("STTDT", period->cell("STTDT")).set("EXPDT", period->cell("EXPDT"));
+  Statement rows(connection), users(connection);
+  rows << "UPDATE T_USR SET " << columns << " WHERE ISUSRGR = 'Y' AND USRUID IN " << groups;
+  users << "IHR = 'Y' AND USRGRUID IN " << groups << " AND (STTDT IS NOT " << period->cell("STTDT")
+        << " OR EXPDT IS NOT " << period->cell("EXPDT") << ")";
+  return rows.run() && updateUsers(connection, columns, users);
+}
+
+bool anyOf(const Ids& ids, const Statement& groups) {
+  Statement found(groups.connection());
+  found << "SELECT 1 FROM T_USRGR WHERE USRGRUID IN " << ids << " AND USRGRUID IN " << groups;
+  return found.exists();
+}
+
+// No group may come to be above itself.
+void checkMoves(Connection* connection, const Ids& ids, UserGroup& group) {
+  const bool moves = group.isSet(UserGroup::_PARENT_ID), adopts = group.isSet(UserGroup::_USER_GROUPS);
+  if ((moves || adopts) && ids.size() > 1) throw DatabaseException(SeveralInOnePlace);
+  const Id parent = group.getValueInt(UserGroup::_PARENT_ID);
+  Ids line = ids;
+  if (moves) line.push_back(parent);
+  if (moves && anyOf({parent}, below(connection, userGroupTree, ids))) throw DatabaseException(ParentBelow);
+  if (adopts && anyOf(idsOf(group.getUserGroups()), above(connection, userGroupTree, line)))
+    throw DatabaseException(ChildAbove);
+  if (moves && !UserGroupHelper::stillExist(connection, parent)) throw DatabaseException(UnknownParent);
+}
+
+void checkNames(Connection* connection, const Ids& ids) {
+  if (const auto name = duplicatedName(connection, userGroupTree, ids))
+    throw DatabaseException(NameTaken, "User Group (" + *name + ") has name duplicated with the others.");
+}
+
+bool insertRows(Connection* connection, const UserGroup& group) {
+  const Id id = group.getValueInt(UserGroup::_ID);
+  const std::string userId = "_user_group_" + std::to_string(id);
+  Columns row = columnsOf(
+      group, {UserGroup::_NAME, UserGroup::_INHERITED, UserGroup::_START_TIME, UserGroup::_EXPIRY_TIME});
+  row.set("USRUID", id).set("USRID", userId).set("LGNID", userId).set("ISUSRGR", std::string("Y"));
+  row.set("USRGRUID", group.getValueInt(UserGroup::_PARENT_ID));
+  const Columns node = columnsOf(group, {UserGroup::_ID, UserGroup::_NAME, UserGroup::_DESCRIPTION,
+                                         UserGroup::_INHERITED, UserGroup::_PARENT_ID});
+  return row.insert(connection, "T_USR") && node.insert(connection, "T_USRGR");
+}
+
+}  // namespace
+
+bool UserGroupHelper::createUserGroup(Connection* connection, UserGroup& group) {
+  const LastErrorHelper errors;
+  if (!group.isSet(UserGroup::_PARENT_ID))
+    throw DatabaseException(NoParent, "User Group must be belong to parent User Group.");
+  Transaction transaction(connection);
+  if (!stillExist(connection, group.getValueInt(UserGroup::_PARENT_ID)))
+    throw DatabaseException(UnknownParent);
+  if (group.getValueString(UserGroup::_NAME).empty()) throw DatabaseException(NotCreated);
+
+  if (!group.isSet(UserGroup::_ID)) {
+    Statement next(connection);
+    group.setValue(UserGroup::_ID, (next << "SELECT MAX(USRUID) + 1 FROM T_USR").value<Id>());
+  }
+  group.setValue(UserGroup::_INHERITED, group.getValueBool(UserGroup::_INHERITED));
+  if (!insertRows(connection, group)) throw DatabaseException(NotCreated);
+  const Id id = group.getValueInt(UserGroup::_ID);
+  checkNames(connection, {id});
+
+  Statement other(connection);
+  other << "SELECT 1 FROM T_USR G JOIN T_USR P ON P.USRUID = G.USRGRUID WHERE G.IHR = 'Y' AND G.USRUID = "
+        << id << " AND (G.STTDT <> P.STTDT OR G.EXPDT <> P.EXPDT)";
+  if (other.exists())
+    throw DatabaseException(OtherPeriodThanParent, "Inherited properties have to be equal to parent's.");
+  return transaction.finish(recomputeDepths(connection, userGroupTree));
+}
+
+bool UserGroupHelper::updateUserGroups(Connection* connection, const Ids& ids, UserGroup group) {
+  const LastErrorHelper errors;
+  if (ids.empty()) return false;
+  Transaction transaction(connection);
+  checkMoves(connection, ids, group);
+
+  if (!updateRows(connection, ids, group)) return false;
+  for (const auto& part : parts)
+    if (group.isSet(part.field) && !part.replace(connection, ids, group)) return false;
+  for (const Id id : ids)
+    if (!passOnPeriod(connection, id)) return false;
+
+  if (group.isSet(UserGroup::_NAME) || group.isSet(UserGroup::_PARENT_ID)) checkNames(connection, ids);
+  checkNames(connection, idsOf(group.getUserGroups()));
+  return transaction.finish(recomputeDepths(connection, userGroupTree));
+}
+
+bool UserGroupHelper::updateUserGroupsAll(Connection* connection, const UserGroup& group) {
+  return updateUserGroups(connection, getAllUserGroup(connection), group);
+}
+
+bool UserGroupHelper::deleteUserGroups(Connection* connection, const Ids& ids,
+                                       const std::string& operatorId) {
+  const LastErrorHelper errors;
+  return !ids.empty() && deleteTrees(connection, ids, operatorId);
+}
+
+bool UserGroupHelper::deleteAllUserGroups(Connection* connection, const std::string& operatorId) {
+  const LastErrorHelper errors;
+  Statement top(connection);
+  top << "SELECT USRGRUID FROM T_USRGR WHERE PARENTUSRGRUID = " << getDefaultUserGroupId(connection);
+  return deleteTrees(connection, top.list<Id>(), operatorId);
+}
+
+}  // namespace quorvex::database
