@@ -1,0 +1,30 @@
+#pragma once
+
+#include "data/permission.h"
+#include "database/statement.h"
+
+namespace quorvex::database {
+
+// The store of permissions: what operators may do. A user has one or none, and with none he is no operator.
+class PermissionHelper {
+ public:
+  using Ids = std::vector<int>;
+
+  static bool isPredefined(int id) { return id >= 1 && id <= 3; }
+  static bool stillexist(Connection* connection, const std::string& id);
+  // Whether the user has one of these permissions. An id of 0 is none.
+  static bool havePermissionId(Connection* connection, const std::string& userId, const Ids& ids);
+
+  // Permissions come with their operators, each with user id and name.
+  static std::vector<data::PermissionPtr> getPermission(Connection* connection);
+  static data::PermissionPtr getPermission(Connection* connection, int id);  // null when there is none
+
+  // The operators, when they are set, are those who have the permission from then on.
+  static bool createPermission(Connection* connection, data::Permission& permission);  // sets its id
+  static bool updatePermission(Connection* connection, int id, data::Permission permission);
+
+  // Takes the permissions from all who have them. False when one is predefined.
+  static bool deletePermission(Connection* connection, const Ids& ids);
+};
+
+}  // namespace quorvex::database
