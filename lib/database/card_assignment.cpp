@@ -10,22 +10,23 @@ using data::CardType;
 using data::DateTimeUtil;
 using data::User;
 
-bool assignCard(Connection* connection, std::int64_t card, std::int64_t uid, std::optional<int> mask) {
+bool assignCard(Connection* connection, const Card& card, std::int64_t uid) {
+  const std::int64_t id = card.getValueInt(Card::_ID);
   const std::string now = DateTimeUtil::getCurrentUTCString();
   Statement assignment(connection);
   assignment << "INSERT INTO T_USRCRD (CRDUID, USRUID, IDX, ISSDDT, CRDMSK, ISSDCNT) "
                 "WITH SLOTS (IDX) AS (VALUES (0), (1), (2), (3), (4), (5), (6), (7)) SELECT "
-             << card << ", " << uid << ", (SELECT MIN(IDX) FROM SLOTS WHERE IDX NOT IN "
+             << id << ", " << uid << ", (SELECT MIN(IDX) FROM SLOTS WHERE IDX NOT IN "
              << "(SELECT IDX FROM T_USRCRD WHERE IDX IS NOT NULL AND USRUID = " << uid << ")), " << now
-             << ", " << mask
+             << ", " << cellOf(card, Card::_CARD_MASK)
              << ", (SELECT IFNULL(MAX(ISSDCNT), 0) + 1 FROM T_CRDISSHIS WHERE USRUID = " << uid
-             << ") WHERE NOT EXISTS (SELECT 1 FROM T_USRCRD WHERE CRDUID = " << card << ")";
+             << ") WHERE NOT EXISTS (SELECT 1 FROM T_USRCRD WHERE CRDUID = " << id << ")";
   if (!assignment.run()) return false;
   if (assignment.changed() == 0) return true;
   Statement history(connection);
   history << "INSERT INTO T_CRDISSHIS (CRDUID, ISSDDT, USRUID, ISSDCNT) "
              "SELECT CRDUID, ISSDDT, USRUID, ISSDCNT FROM T_USRCRD WHERE CRDUID = "
-          << card;
+          << id;
   return history.run();
 }
 
@@ -39,13 +40,16 @@ bool releaseCards(Connection* connection, const std::vector<std::int64_t>& uids,
   return issues.run() && assignments.run();
 }
 
+const Sql cardStatus{
+    "CASE WHEN C.CRDUID IN (SELECT CRDUID FROM T_BLKL) THEN 2"
+    " WHEN C.CRDUID IN (SELECT CRDUID FROM T_USRCRD) THEN 1 ELSE 0 END"};
+
 const Sql selectCards{
-    "SELECT C.CRDUID, C.CRDCSN, C.WGDFMUID, WF.NM AS WGDFMNM, UC.IDX, UC.CRDMSK, UC.ISSDCNT,"
-    " CASE WHEN BL.CRDUID IS NOT NULL THEN 2 WHEN UC.USRUID IS NOT NULL THEN 1 ELSE 0 END AS STATUS,"
-    " CT.CRDTYPUID, CT.NM, CT.DSCR, CT.TYP, CT.MD, U.USRUID, U.USRID, U.NM AS USRNM "
-    "FROM T_CRD C JOIN T_CRDTYP CT ON CT.CRDTYPUID = C.CRDTYPUID LEFT JOIN T_USRCRD UC ON UC.CRDUID = "
-    "C.CRDUID"
-    " LEFT JOIN T_USR U ON U.USRUID = UC.USRUID LEFT JOIN T_BLKL BL ON BL.CRDUID = C.CRDUID"
+    "SELECT C.CRDUID, C.CRDCSN, C.WGDFMUID, WF.NM AS WGDFMNM, UC.IDX, UC.CRDMSK, UC.ISSDCNT, " +
+    cardStatus.text +
+    " AS STATUS, CT.CRDTYPUID, CT.NM, CT.DSCR, CT.TYP, CT.MD, U.USRUID, U.USRID, U.NM AS USRNM "
+    "FROM T_CRD C LEFT JOIN T_CRDTYP CT ON CT.CRDTYPUID = C.CRDTYPUID"
+    " LEFT JOIN T_USRCRD UC ON UC.CRDUID = C.CRDUID LEFT JOIN T_USR U ON U.USRUID = UC.USRUID"
     " LEFT JOIN T_WGDFMT WF ON WF.WGDFMUID = C.WGDFMUID "};
 
 Card cardOf(const Row& row) {

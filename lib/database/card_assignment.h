@@ -9,15 +9,16 @@ namespace quorvex::database {
 
 // Gives the card to the user in his lowest free slot, with a row in the issue history. A card that somebody
 // has stays where it is.
-bool assignCard(Connection* connection, std::int64_t card, std::int64_t uid, std::optional<int> mask = {});
+bool assignCard(Connection* connection, const data::Card& card, std::int64_t uid);
 
 // Takes all cards but those in `keep` from the users and cancels their issues.
 bool releaseCards(Connection* connection, const std::vector<std::int64_t>& uids,
                   const std::vector<std::int64_t>& keep = {}, const std::string& reason = "");
 
 // A query for cards begins with this and goes on with its WHERE; cardOf() reads its rows. Names: C the card,
-// UC its assignment, U its holder, CT its type, BL its row on the blacklist.
+// UC its assignment, U its holder, CT its type.
 extern const Sql selectCards;
+extern const Sql cardStatus;  // of the card C, as in data::Card
 data::Card cardOf(const Row& row);
 
 }  // namespace quorvex::database

@@ -85,11 +85,8 @@ const struct {
              {User::_PHOTO, "T_USRPHOTO", insertPhoto}};
 
 bool insertCards(Connection* connection, Uid uid, User& user) {
-  for (const data::Card& card : user.getCards()) {
-    std::optional<int> mask;
-    if (card.isSet(data::Card::_CARD_MASK)) mask = card.getValueInt(data::Card::_CARD_MASK);
-    if (!assignCard(connection, card.getValueInt(data::Card::_ID), uid, mask)) return false;
-  }
+  for (const data::Card& card : user.getCards())
+    if (!assignCard(connection, card, uid)) return false;
   return true;
 }
 
