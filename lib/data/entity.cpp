@@ -146,6 +146,7 @@ const Field* Fields::byColumn(const std::string& column) const {
 }
 
 std::string Fields::toDBColumnName(const std::string& json) const {
+  if (json.empty()) return "";  // as is the key of fields that browsers don't see
   for (std::size_t index = 0; index < positions_.size(); ++index) {
     const Field* const field = at(static_cast<int>(index));
     if (field && (field->json == json || (field->type == Reference && field->json + ".id" == json)))
