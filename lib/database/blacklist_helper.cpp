@@ -1,0 +1,71 @@
+#include "data/date_time_util.h"
+#include "database/card_helper.h"
+#include "database/entity_row.h"
+#include "database/last_error.h"
+#include "database/search.h"
+#include "database/transaction.h"
+
+namespace quorvex::database {
+
+using data::BlackList;
+
+namespace {
+
+// A card that holds its user's data is blocked as this issue to this user, for terminals don't look at its
+// number. So that user stays with the entry, even when he and the card are deleted. The other cards come with
+// their present holder.
+const Sql entries{
+    "SELECT B.CRDUID, B.RGDDT, B.ISSDCNT, C.CRDCSN, U.USRUID, IFNULL(U.USRID, U.DELUSRID) AS USRID, U.NM "
+    "FROM T_BLKL B LEFT JOIN T_CRD C ON C.CRDUID = B.CRDUID LEFT JOIN T_USRCRD UC ON UC.CRDUID = B.CRDUID"
+    " LEFT JOIN T_USR U ON U.USRUID = IFNULL(B.USRUID, UC.USRUID) "
+    "WHERE (C.CRDUID IS NOT NULL OR B.USRUID IS NOT NULL)"};
+
+bool outdate(Connection* connection) {
+  return (Statement(connection) << "UPDATE T_LSTSYNSTA SET BLKL = 0").run();
+}
+
+}  // namespace
+
+bool CardHelper::createBlacklist(Connection* connection, const BlackList& entry) {
+  const LastErrorHelper errors;
+  Transaction transaction(connection);
+  Statement insert(connection);
+  insert << "INSERT INTO T_BLKL (CRDUID, USRUID, ISSDCNT, RGDDT) SELECT C.CRDUID, UC.USRUID, UC.ISSDCNT, "
+         << data::DateTimeUtil::getCurrentUTCString()
+         << " FROM T_CRD C LEFT JOIN T_CRDTYP T ON T.CRDTYPUID = C.CRDTYPUID"
+            " LEFT JOIN T_USRCRD UC ON UC.CRDUID = C.CRDUID AND T.MD = 'A' WHERE C.CRDUID = "
+         << entry.getValueInt(BlackList::_CARD_UID);
+  return transaction.finish(insert.run() && insert.changed() && outdate(connection));
+}
+
+bool CardHelper::deleteBlacklists(Connection* connection, const Ids& cards) {
+  const LastErrorHelper errors;
+  Transaction transaction(connection);
+  return transaction.finish((Statement(connection) << "DELETE FROM T_BLKL WHERE CRDUID IN " << cards).run() &&
+                            outdate(connection));
+}
+
+bool CardHelper::deleteAllBlacklists(Connection* connection) {
+  const LastErrorHelper errors;
+  Transaction transaction(connection);
+  return transaction.finish((Statement(connection) << "DELETE FROM T_BLKL").run() && outdate(connection));
+}
+
+std::vector<BlackList> CardHelper::getBlacklists(Connection* connection, const Terms& terms, unsigned offset,
+                                                 unsigned limit, int& total) {
+  const LastErrorHelper errors;
+  Statement found(connection), order(connection), rows(connection);
+  found << "SELECT CRDUID FROM (" << entries << ") WHERE "
+        << matches(connection, terms, {"CRDCSN", "NM", "USRID"}, Any);
+  order << " ORDER BY CRDUID";
+  rows << entries << " AND B.CRDUID IN " << page(found, order, offset, limit, total) << " ORDER BY B.CRDUID";
+  std::vector<BlackList> blocked;
+  rows.each([&](const Row& row) {
+    BlackList& entry = blocked.emplace_back(entityOf<BlackList>(row));
+    read(row, entry.getCard(), SetEmpty);
+    read(row, entry.getUser());
+  });
+  return blocked;
+}
+
+}  // namespace quorvex::database

@@ -1,0 +1,117 @@
+#include "database/card_helper.h"
+
+#include "database/card_assignment.h"
+#include "database/entity_row.h"
+#include "database/last_error.h"
+#include "database/search.h"
+#include "database/transaction.h"
+#include "database/user_helper.h"
+
+namespace quorvex::database {
+
+using data::Card;
+using data::CardIssueHistory;
+using data::CardType;
+using data::User;
+
+namespace {
+
+constexpr int withoutNumber = 131095, numberTaken = 65651, invalidParameters = 65638;
+constexpr int csnWiegand = 1;
+
+// The holders get a new version, or their terminals would go on accepting the cards.
+bool deleteWhere(Connection* connection, const Statement& condition) {
+  const LastErrorHelper errors;
+  Transaction transaction(connection);
+  Statement holders(connection), assignments(connection), cards(connection);
+  holders << "SELECT DISTINCT USRUID FROM T_USRCRD WHERE " << condition;
+  const CardHelper::Ids uids = holders.list<std::int64_t>();
+  assignments << "DELETE FROM T_USRCRD WHERE " << condition;
+  cards << "DELETE FROM T_CRD WHERE " << condition;
+  return transaction.finish(assignments.run() && cards.run() && UserHelper::updateModified(connection, uids));
+}
+
+}  // namespace
+
+bool CardHelper::createCard(Connection* connection, Card& card) {
+  const LastErrorHelper errors;
+  Transaction transaction(connection);
+  if (isExistCard(connection, card)) throw DatabaseException(numberTaken);
+  if (!createBulkCard(connection, card)) return false;
+  if (!card.getUser().isSet(User::_USER_ID)) return transaction.finish();
+  const Ids holder = UserHelper::uidsOf(connection, {card.getUser().getValueString(User::_USER_ID)});
+  return transaction.finish(!holder.empty() && assignCard(connection, card, holder.front()) &&
+                            UserHelper::updateModified(connection, holder));
+}
+
+bool CardHelper::createBulkCard(Connection* connection, Card& card) {
+  if (card.getValueString(Card::_CARD_ID).empty()) throw data::DataException(withoutNumber);
+  if (card.getValueInt(Card::_CARD_TYPE) == csnWiegand && !card.isSet(Card::_WIEGAND_FORMAT_ID))
+    throw DatabaseException(invalidParameters, "CSN-Wiegand Card Type must set wiegand format field ");
+  Statement insert(connection);
+  insert << "INSERT INTO T_CRD (CRDTYPUID, CRDCSN, WGDFMUID) VALUES (" << cellOf(card, Card::_CARD_TYPE)
+         << ", " << cellOf(card, Card::_CARD_ID) << ", " << cellOf(card, Card::_WIEGAND_FORMAT_ID) << ")";
+  if (!insert.run()) return false;
+  card.setValue(Card::_ID, lastInsertId(connection));
+  return true;
+}
+
+bool CardHelper::isExistCard(Connection* connection, Card& card) {
+  Statement known(connection);
+  known << "SELECT CRDUID FROM T_CRD WHERE CRDCSN = " << cellOf(card, Card::_CARD_ID);
+  const auto id = known.value<std::int64_t>();
+  card.setValue(Card::_ID, id);
+  return id != 0;
+}
+
+bool CardHelper::deleteCards(Connection* connection, const Ids& ids) {
+  return deleteWhere(connection, Statement(connection) << "CRDUID IN " << ids);
+}
+
+bool CardHelper::deleteAllCards(Connection* connection) {
+  return deleteWhere(connection, Statement(connection) << "1");
+}
+
+std::vector<Card> CardHelper::getCards(Connection* connection, const Terms& terms, unsigned offset,
+                                       unsigned limit, int status, int& total) {
+  const LastErrorHelper errors;
+  Statement found(connection), order(connection), rows(connection);
+  found << "SELECT CRDUID FROM T_CRD C WHERE 1";
+  if (status != _ANY_STATUS) found << " AND " << cardStatus << " = " << status;
+  if (!terms.empty())
+    found << " AND CRDUID IN (SELECT CRDUID FROM (" << selectCards << ") WHERE "
+          << matches(connection, terms, {"CRDCSN", "USRNM", "USRID", "NM"}, All) << ")";
+  order << " ORDER BY CRDUID";
+  rows << selectCards << "WHERE C.CRDUID IN " << page(found, order, offset, limit, total)
+       << " ORDER BY C.CRDUID";
+  std::vector<Card> cards;
+  rows.each([&](const Row& row) { cards.push_back(cardOf(row)); });
+  return cards;
+}
+
+std::vector<CardType> CardHelper::getCardTypes(Connection* connection) {
+  const LastErrorHelper errors;
+  std::vector<CardType> types;
+  Statement rows(connection);
+  rows << "SELECT * FROM T_CRDTYP ORDER BY CRDTYPUID";
+  rows.each([&](const Row& row) { types.push_back(entityOf<CardType>(row)); });
+  return types;
+}
+
+std::vector<CardIssueHistory> CardHelper::getCardIssueHistory(Connection* connection,
+                                                              const std::string& userId) {
+  const LastErrorHelper errors;
+  std::vector<CardIssueHistory> issues;
+  Statement rows(connection);
+  rows << "SELECT H.*, U.USRID, U.NM, C.CRDCSN FROM T_USR U JOIN T_CRDISSHIS H ON H.USRUID = U.USRUID"
+          " JOIN T_CRD C ON C.CRDUID = H.CRDUID WHERE U.USRID = "
+       << userId << " ORDER BY H.CRDISSHISUID";
+  rows.each([&](const Row& row) {
+    CardIssueHistory& issue = issues.emplace_back(entityOf<CardIssueHistory>(row));
+    read(row, issue.getCard());
+    read(row, issue.getUser());
+  });
+  return issues;
+}
+
+}  // namespace quorvex::database

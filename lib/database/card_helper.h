@@ -1,0 +1,43 @@
+#pragma once
+
+#include "data/card.h"
+#include "database/statement.h"
+
+namespace quorvex::database {
+
+// The store of cards and of the blacklist: the cards that terminals refuse.
+class CardHelper {
+ public:
+  using Ids = std::vector<std::int64_t>;
+  using Terms = std::vector<std::string>;
+
+  // Writes the new id into the card, and gives the card to its user when it names one. Throws
+  //   a DataException 131095 without a card number, 65651 for one that is taken,
+  //   65638 for a CSN Wiegand card without a format.
+  static bool createCard(Connection* connection, data::Card& card);
+  // One card of an import: whose number is known to be new, and which is given to nobody yet.
+  static bool createBulkCard(Connection* connection, data::Card& card);
+  // Whether there is a card with this number. Writes its id into the card, or 0.
+  static bool isExistCard(Connection* connection, data::Card& card);
+  static bool deleteCards(Connection* connection, const Ids& ids);
+  static bool deleteAllCards(Connection* connection);
+
+  enum : int { _ANY_STATUS = 99 };
+  // Terms are LIKE patterns, each of which must be found in the card's number, the name or user id of its
+  // holder, or the name of its type. A limit of 0 means all cards.
+  static std::vector<data::Card> getCards(Connection* connection, const Terms& terms, unsigned offset,
+                                          unsigned limit, int status, int& total);
+  static std::vector<data::CardType> getCardTypes(Connection* connection);
+  static std::vector<data::CardIssueHistory> getCardIssueHistory(Connection* connection,
+                                                                 const std::string& userId);
+
+  // Every change of the blacklist makes all terminals take it anew. False for a card that is on it already.
+  static bool createBlacklist(Connection* connection, const data::BlackList& entry);
+  static bool deleteBlacklists(Connection* connection, const Ids& cards);
+  static bool deleteAllBlacklists(Connection* connection);
+  // One of the terms must be found in the card's number or the name or user id of its holder.
+  static std::vector<data::BlackList> getBlacklists(Connection* connection, const Terms& terms,
+                                                    unsigned offset, unsigned limit, int& total);
+};
+
+}  // namespace quorvex::database

@@ -1,0 +1,66 @@
+#include "database/wiegand_helper.h"
+
+#include <algorithm>
+
+#include "database/entity_row.h"
+#include "database/last_error.h"
+#include "database/transaction.h"
+
+namespace quorvex::database {
+
+using data::WiegandFormat;
+
+namespace {
+
+// All columns but the id, also those whose field is not set.
+Columns columnsOf(const WiegandFormat& format) {
+  Columns columns;
+  for (const data::Field& field : WiegandFormat::fields().rows())
+    if (field.index != WiegandFormat::_FORMAT_ID) columns.set(field.column, cellOf(format, field));
+  return columns;
+}
+
+}  // namespace
+
+bool WiegandHelper::insertWiegandFormat(Connection* connection, WiegandFormat& format) {
+  const LastErrorHelper errors;
+  if (!columnsOf(format).insert(connection, "T_WGDFMT")) return false;
+  format.setValue(WiegandFormat::_FORMAT_ID, lastInsertId(connection));
+  return true;
+}
+
+bool WiegandHelper::updateWiegandFormat(Connection* connection, const WiegandFormat& format) {
+  const LastErrorHelper errors;
+  Statement update(connection);
+  update << "UPDATE T_WGDFMT SET " << columnsOf(format)
+         << " WHERE WGDFMUID = " << cellOf(format, WiegandFormat::_FORMAT_ID);
+  return update.run();
+}
+
+bool WiegandHelper::deleteWiegandFormat(Connection* connection, const Ids& ids) {
+  const LastErrorHelper errors;
+  if (std::any_of(ids.begin(), ids.end(), isPredefined)) return false;
+  Transaction transaction(connection);
+  Statement settings(connection), formats(connection);
+  settings << "DELETE FROM T_DEVWGD WHERE WGDFMUID IN " << ids;
+  formats << "DELETE FROM T_WGDFMT WHERE WGDFMUID IN " << ids;
+  return transaction.finish(settings.run() && formats.run());
+}
+
+std::vector<WiegandFormat> WiegandHelper::getWiegandFormats(Connection* connection) {
+  const LastErrorHelper errors;
+  std::vector<WiegandFormat> formats;
+  Statement rows(connection);
+  rows << "SELECT * FROM T_WGDFMT ORDER BY WGDFMUID";
+  rows.each([&](const Row& row) { formats.push_back(entityOf<WiegandFormat>(row)); });
+  return formats;
+}
+
+WiegandFormat WiegandHelper::getWiegandFormat(Connection* connection, std::int64_t id) {
+  const LastErrorHelper errors;
+  const std::optional<Row> row =
+      (Statement(connection) << "SELECT * FROM T_WGDFMT WHERE WGDFMUID = " << id).first();
+  return row ? entityOf<WiegandFormat>(*row) : WiegandFormat();
+}
+
+}  // namespace quorvex::database

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "data/wiegand_format.h"
+#include "database/statement.h"
+
+namespace quorvex::database {
+
+// The store of Wiegand formats. Some are predefined: callers refuse to change or delete them.
+class WiegandHelper {
+ public:
+  using Ids = std::vector<std::int64_t>;
+
+  static bool isPredefined(std::int64_t id) { return id >= 0 && id <= 3; }
+
+  static bool insertWiegandFormat(Connection* connection, data::WiegandFormat& format);  // sets its id
+  // Clears what is not set.
+  static bool updateWiegandFormat(Connection* connection, const data::WiegandFormat& format);
+  // With the Wiegand settings of the devices that use them. False when one is predefined.
+  static bool deleteWiegandFormat(Connection* connection, const Ids& ids);
+
+  static std::vector<data::WiegandFormat> getWiegandFormats(Connection* connection);
+  // Empty when there is none.
+  static data::WiegandFormat getWiegandFormat(Connection* connection, std::int64_t id);
+};
+
+}  // namespace quorvex::database

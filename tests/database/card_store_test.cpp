@@ -1,0 +1,177 @@
+#include "database/card_helper.h"
+#include "database/user_helper.h"
+#include "database/wiegand_helper.h"
+#include "support/store_test.h"
+
+namespace quorvex::database {
+
+using data::BlackList;
+using data::Card;
+using data::CardType;
+using data::User;
+using data::WiegandFormat;
+
+// Users 7 and 8, and a terminal that has taken the blacklist.
+class CardStoreTest : public StoreTest {
+ protected:
+  CardStoreTest() {
+    for (const char* user : {R"({"user_id":"7","name":"Kim","user_group_id":{"id":"1"}})",
+                             R"({"user_id":"8","name":"Lee","user_group_id":{"id":"1"}})"})
+      EXPECT_TRUE(UserHelper::enrollUser(con, data::fromJson<User>(parseJson(user))));
+    con->execute("INSERT INTO T_LSTSYNSTA (DEVID, BLKL) VALUES (5, 1)");
+  }
+
+  // The new id, 0 for a failure, or the code of the refusal.
+  std::int64_t create(const std::string& json) {
+    Card card = data::fromJson<Card>(parseJson(json));
+    try {
+      return CardHelper::createCard(con, card) ? card.getValueInt(Card::_ID) : 0;
+    } catch (const DatabaseException& e) {
+      return e.errorCode();
+    } catch (const data::DataException& e) {
+      return e.errorCode();
+    }
+  }
+  // A card of this type for the user.
+  std::int64_t give(const std::string& number, const std::string& user, int type = 0) {
+    return create(R"({"card_id":")" + number + R"(","card_type":{"id":")" + std::to_string(type) +
+                  R"("},"user_id":{"user_id":")" + user + "\"}}");
+  }
+  bool block(std::int64_t card) {
+    return CardHelper::createBlacklist(
+        con, data::fromJson<BlackList>(parseJson(R"({"card_id":{"id":")" + std::to_string(card) + "\"}}")));
+  }
+  std::string blocked(const CardHelper::Terms& terms = {}) {
+    int total = 0;
+    std::string list;
+    for (const BlackList& entry : CardHelper::getBlacklists(con, terms, 0, 0, total)) {
+      ptree tree;
+      entry.save(tree);
+      tree.erase("register_datetime");
+      list += writeJson(tree, false);
+    }
+    return list;
+  }
+  // Whether the terminal has the present blacklist. If not, it takes it now.
+  bool upToDate() {
+    const bool taken = table("SELECT BLKL FROM T_LSTSYNSTA") == "1";
+    con->execute("UPDATE T_LSTSYNSTA SET BLKL = 1");
+    return taken;
+  }
+};
+
+TEST_F(CardStoreTest, ACardIsRegisteredOnceAndWhole) {
+  EXPECT_EQ(create(R"({"card_type":{"id":"0"}})"), 131095);
+  EXPECT_EQ(create(R"({"card_id":"","card_type":{"id":"0"}})"), 131095);
+  EXPECT_EQ(create(R"({"card_id":"111","card_type":{"id":"1"}})"), 65638) << "no format";
+  EXPECT_EQ(give("111", "999"), 0) << "no such user";
+  EXPECT_EQ(table("SELECT COUNT(*) FROM T_CRD"), "0");
+
+  EXPECT_EQ(create(R"({"id":"50","card_id":"111","card_type":{"id":"1"},"wiegand_format_id":{"id":"0"}})"),
+            1);
+  EXPECT_EQ(create(R"({"card_id":"222"})"), 2);
+  EXPECT_EQ(create(R"({"card_id":"111"})"), 65651);
+  Card known = data::fromJson<Card>(parseJson(R"({"card_id":"222"})"));
+  EXPECT_TRUE(CardHelper::isExistCard(con, known));
+  EXPECT_EQ(known.getValueInt(Card::_ID), 2);
+  EXPECT_EQ(table("SELECT CRDUID, CRDTYPUID, CRDCSN, WGDFMUID FROM T_CRD"), "1 1 111 0\n2 - 222 -");
+}
+
+TEST_F(CardStoreTest, HoldersChangeWithTheirCards) {
+  const auto version = [&] { return table("SELECT LSTMOD FROM T_USR WHERE USRID = '7'"); };
+  const std::string before = version();
+  EXPECT_EQ(give("111", "7"), 1);
+  const std::string given = version();
+  EXPECT_NE(given, before);
+  EXPECT_EQ(give("222", "7"), 2);
+  EXPECT_EQ(give("333", "8"), 3);
+
+  const std::string both = version();
+  ASSERT_TRUE(CardHelper::deleteCards(con, {1}));
+  EXPECT_NE(version(), both);
+  EXPECT_EQ(give("444", "7"), 4) << "nor does a new card get the id of a deleted one";
+  EXPECT_EQ(table("SELECT CRDUID, IDX, ISSDCNT FROM T_USRCRD ORDER BY CRDUID"), "2 1 2\n3 0 1\n4 0 3");
+  const auto issues = CardHelper::getCardIssueHistory(con, "7");
+  ASSERT_EQ(issues.size(), 2u);
+  ptree tree;
+  issues[1].save(tree);
+  EXPECT_EQ(tree.get<std::string>("card_id.card_id"), "444");
+  EXPECT_EQ(tree.get<std::string>("user_id.name"), "Kim");
+  EXPECT_EQ(tree.get<std::string>("issue_count"), "3");
+
+  ASSERT_TRUE(CardHelper::deleteAllCards(con));
+  EXPECT_EQ(table("SELECT (SELECT COUNT(*) FROM T_CRD), (SELECT COUNT(*) FROM T_USRCRD)"), "0 0");
+}
+
+TEST_F(CardStoreTest, CardsAreFoundByAllTermsAndByStatus) {
+  for (int i = 1; i <= 4; ++i) give("10" + std::to_string(i), i % 2 ? "7" : "8", i == 1 ? 2 : 0);
+  create(R"({"card_id":"105"})");
+  ASSERT_TRUE(block(3));
+  const auto find = [&](const CardHelper::Terms& terms, int status, unsigned offset = 0, unsigned limit = 0) {
+    int total = 0;
+    std::string list;
+    for (const Card& card : CardHelper::getCards(con, terms, offset, limit, status, total))
+      list += card.getValueString(Card::_CARD_ID) + ":" + card.getUser().getValueString(User::_USER_ID) + " ";
+    return list + "of " + std::to_string(total);
+  };
+  const int any = CardHelper::_ANY_STATUS;
+  EXPECT_EQ(find({}, any), "101:7 102:8 103:7 104:8 105: of 5");
+  EXPECT_EQ(find({}, any, 3, 5), "104:8 105: of 5");
+  EXPECT_EQ(find({"%Kim%"}, any, 1, 1), "103:7 of 2");
+  EXPECT_EQ(find({"%Kim%", "%secure%"}, any), "101:7 of 1");
+  EXPECT_EQ(find({"%10%"}, 0), "105: of 1");
+  EXPECT_EQ(find({}, 1), "101:7 102:8 104:8 of 3");
+  EXPECT_EQ(find({}, 2), "103:7 of 1");
+  EXPECT_EQ(CardHelper::getCardTypes(con).size(), 4u);
+}
+
+TEST_F(CardStoreTest, BlockedCardsStayBlocked) {
+  ASSERT_EQ(give("111", "7"), 1);
+  ASSERT_EQ(give("222", "7", 3), 2) << "a card that holds the user's data";
+  EXPECT_FALSE(block(99));
+  EXPECT_TRUE(upToDate());
+  EXPECT_TRUE(block(1) && block(2));
+  EXPECT_FALSE(upToDate());
+  EXPECT_FALSE(block(1)) << "it is blocked already";
+  EXPECT_TRUE(upToDate());
+  const std::string first =
+      R"({"card_id":{"id":"1","card_id":"111","issue_count":"0"},"user_id":{"user_id":"7","name":"Kim"}})";
+  EXPECT_EQ(blocked({"%111%", "%none%"}), first + "\n");
+
+  // The second is blocked by user and issue, wherever the card and the user are.
+  ASSERT_TRUE(CardHelper::deleteCards(con, {2}) && UserHelper::removeUsers(con, {"7"}, ""));
+  EXPECT_EQ(
+      blocked(),
+      R"({"card_id":{"id":"1","card_id":"111","issue_count":"0"}})"
+      "\n"
+      R"({"card_id":{"id":"2","card_id":"","issue_count":"2"},"user_id":{"user_id":"7","name":"Kim"},"issue_count":"2"})"
+      "\n");
+
+  ASSERT_TRUE(CardHelper::deleteBlacklists(con, {1}));
+  EXPECT_FALSE(upToDate());
+  ASSERT_TRUE(CardHelper::deleteAllBlacklists(con));
+  EXPECT_FALSE(upToDate());
+  EXPECT_EQ(blocked(), "");
+}
+
+TEST_F(CardStoreTest, WiegandFormats) {
+  WiegandFormat format = data::fromJson<WiegandFormat>(
+      parseJson(R"({"id":"2","name":"Own","description":"d","length":"40","parity_types":["1"]})"));
+  ASSERT_TRUE(WiegandHelper::insertWiegandFormat(con, format));
+  EXPECT_EQ(format.getValueInt(WiegandFormat::_FORMAT_ID), 4);
+  con->execute("INSERT INTO T_DEVWGD (DEVUID, WGDFMUID) VALUES (5, 4), (6, 0)");
+
+  WiegandFormat changed = data::fromJson<WiegandFormat>(parseJson(R"({"id":"4","length":"41"})"));
+  ASSERT_TRUE(WiegandHelper::updateWiegandFormat(con, changed));
+  EXPECT_EQ(table("SELECT NM, DSCR, LEN, PRTTYP1 FROM T_WGDFMT WHERE WGDFMUID = 4"), "- - 41 -");
+  EXPECT_EQ(WiegandHelper::getWiegandFormat(con, 4).getValueInt(WiegandFormat::_FORMAT_LENGTH), 41);
+  EXPECT_FALSE(WiegandHelper::getWiegandFormat(con, 5).isSet(WiegandFormat::_FORMAT_ID));
+
+  EXPECT_FALSE(WiegandHelper::deleteWiegandFormat(con, {4, 3}));
+  EXPECT_EQ(WiegandHelper::getWiegandFormats(con).size(), 5u);
+  ASSERT_TRUE(WiegandHelper::deleteWiegandFormat(con, {4}));
+  EXPECT_EQ(table("SELECT DEVUID FROM T_DEVWGD"), "6");
+  EXPECT_EQ(WiegandHelper::getWiegandFormats(con).size(), 4u);
+}
+
+}  // namespace quorvex::database
