@@ -1,0 +1,243 @@
+#include "database/access_group_helper.h"
+
+#include <algorithm>
+
+#include "data/access_level.h"
+#include "data/date_time_util.h"
+#include "data/door.h"
+#include "database/access_level_helper.h"
+#include "database/access_reach.h"
+#include "database/entity_row.h"
+#include "database/last_error.h"
+#include "database/search.h"
+#include "database/transaction.h"
+#include "database/user_group_helper.h"
+#include "database/user_helper.h"
+
+namespace quorvex::database {
+
+using data::AccessGroup;
+using data::AccessGroupPtr;
+using data::AccessLevel;
+using data::AccessLevelPtr;
+using data::User;
+using data::UserGroup;
+
+namespace {
+
+using Ids = AccessGroupHelper::Ids;
+
+constexpr int tooManyAccessGroups = 65637;
+
+bool replaceLevels(Connection* connection, std::int64_t id, AccessGroup& group) {
+  Ids levels;
+  for (const AccessLevelPtr& level : group.getAccessLevels()) {
+    if (!level->isSet(AccessLevel::_ID)) return LastError::refuse("An Access Level has no id.");
+    levels.push_back(level->getValueInt(AccessLevel::_ID));
+  }
+  Statement clear(connection), insert(connection);
+  clear << "DELETE FROM T_ACSGRLVLS WHERE ACSGRUID = " << id;
+  insert << "INSERT INTO T_ACSGRLVLS (ACSGRUID, ACSLVLUID) SELECT " << id
+         << ", ACSLVLUID FROM T_ACSLVL WHERE DEL = 'N' AND ACSLVLUID IN " << levels;
+  return clear.run() && insert.run();
+}
+
+// Users and user groups stand in one table. `chosen` is a condition on the rows that become members.
+bool replaceRows(Connection* connection, std::int64_t id, bool userGroups, const Statement& chosen) {
+  Statement clear(connection), insert(connection);
+  clear << "DELETE FROM T_ACSGRUSS WHERE ACSGRUID = " << id
+        << " AND (SELECT ISUSRGR FROM T_USR U WHERE U.USRUID = T_ACSGRUSS.USRUID) = " << userGroups;
+  insert << "INSERT INTO T_ACSGRUSS (ACSGRUID, USRUID, RGDDT) SELECT " << id << ", USRUID, "
+         << data::DateTimeUtil::getCurrentTimeString()
+         << " FROM T_USR WHERE DEL = 'N' AND ISUSRGR = " << userGroups << " AND " << chosen;
+  return clear.run() && insert.run();
+}
+
+bool replaceUsers(Connection* connection, std::int64_t id, AccessGroup& group) {
+  std::vector<std::string> users;
+  for (const data::UserPtr& user : group.getUsers()) {
+    if (!user->isSet(User::_USER_ID)) return LastError::refuse("A User has no id.");
+    users.push_back(user->getValueString(User::_USER_ID));
+  }
+  return replaceRows(connection, id, false, Statement(connection) << "USRID IN " << users);
+}
+
+bool replaceUserGroups(Connection* connection, std::int64_t id, AccessGroup& group) {
+  Ids userGroups;
+  for (const data::UserGroupPtr& userGroup : group.getUserGroups())
+    userGroups.push_back(userGroup->getValueInt(UserGroup::_ID));
+  return replaceRows(connection, id, true, Statement(connection) << "USRUID IN " << userGroups);
+}
+
+// Terminals keep with each user the groups that reach him. So users who come or go are changed too.
+bool replaceMembers(Connection* connection, std::int64_t id, AccessGroup& group) {
+  const auto reached = [&] {
+    Ids users = usersReachedBy(connection, id);
+    std::sort(users.begin(), users.end());
+    return users;
+  };
+  const Ids before = reached();
+  if (group.isSet(AccessGroup::_USERS) && !replaceUsers(connection, id, group)) return false;
+  if (group.isSet(AccessGroup::_USER_GROUPS) && !replaceUserGroups(connection, id, group)) return false;
+  const Ids after = reached();
+  Ids changed;
+  std::set_symmetric_difference(before.begin(), before.end(), after.begin(), after.end(),
+                                std::back_inserter(changed));
+  return UserHelper::updateModified(connection, changed);
+}
+
+bool writeLists(Connection* connection, std::int64_t id, AccessGroup& group) {
+  const bool members = group.isSet(AccessGroup::_USERS) || group.isSet(AccessGroup::_USER_GROUPS);
+  return (!group.isSet(AccessGroup::_ACCESS_LEVELS) || replaceLevels(connection, id, group)) &&
+         (!members || replaceMembers(connection, id, group));
+}
+
+void checkNumberOfAccessGroups(Connection* connection) {
+  if (!UserHelper::validateNumberOfAccessGroups(connection)) throw DatabaseException(tooManyAccessGroups);
+}
+
+Statement findGroups(Connection* connection, const AccessGroupHelper::Terms& terms) {
+  Statement found(connection);
+  found << "SELECT ACSGRUID FROM T_ACSGR WHERE DEL = 'N'";
+  if (!terms.empty())
+    found << " AND (" << matches(connection, terms, {"NM", "DSCR"}, Any)
+          << " OR ACSGRUID IN (SELECT GL.ACSGRUID FROM T_ACSGRLVLS GL"
+             " JOIN T_ACSLVL L ON L.ACSLVLUID = GL.ACSLVLUID AND L.DEL = 'N'"
+             " LEFT JOIN T_ACSLVLITMS LI ON LI.ACSLVLUID = L.ACSLVLUID"
+             " LEFT JOIN T_ACSLVLITM I ON I.ACSLVLITMUID = LI.ACSLVLITMUID"
+             " LEFT JOIN T_SCH S ON S.SCHUID = I.SCHUID AND S.DEL = 'N'"
+             " LEFT JOIN T_DRGR G ON G.DRGRUID = I.DRGRUID"
+             " LEFT JOIN T_ACSLVLITMDRS ID ON ID.ACSLVLITMUID = I.ACSLVLITMUID"
+             " LEFT JOIN T_DR D ON D.DRUID = ID.DRUID WHERE "
+          << matches(connection, terms,
+                     {"L.NM", "L.DSCR", "S.NM", "S.DSCR", "G.NM", "G.DSCR", "D.NM", "D.DSCR"}, Any)
+          << "))";
+  return found;
+}
+
+std::vector<AccessGroupPtr> readGroups(Connection* connection, const Ids& ids) {
+  Statement rows(connection), levels(connection);
+  rows << "SELECT * FROM T_ACSGR WHERE ACSGRUID IN " << ids;
+  const EntitiesById<AccessGroup> groups("ACSGRUID", rows, SetEmpty);
+  levels << "SELECT GL.ACSGRUID, L.* FROM T_ACSGRLVLS GL JOIN T_ACSLVL L ON L.ACSLVLUID = GL.ACSLVLUID"
+            " AND L.DEL = 'N' WHERE GL.ACSGRUID IN "
+         << ids;
+  groups.attach(levels, [](AccessGroup& group, const Row& row) {
+    group.getAccessLevels().push_back(std::make_shared<AccessLevel>(entityOf<AccessLevel>(row, SetEmpty)));
+  });
+  return groups.inOrder(ids);
+}
+
+std::vector<AccessGroupPtr> readWithMembers(Connection* connection, const Ids& ids) {
+  const std::vector<AccessGroupPtr> groups = readGroups(connection, ids);
+  for (const AccessGroupPtr& group : groups) {
+    const std::int64_t id = group->getValueInt(AccessGroup::_ID);
+    group->getUsers() = UserHelper::getUsersByAccessGroup(connection, id);
+    group->getUserGroups() = UserGroupHelper::getUserGroupsByAccessGroup(connection, id);
+  }
+  return groups;
+}
+
+}  // namespace
+
+bool AccessGroupHelper::createAccessGroup(Connection* connection, AccessGroup& group) {
+  const LastErrorHelper errors;
+  Transaction transaction(connection);
+  group.reset(AccessGroup::_ID);
+  if (!Columns(group).nextVersion("T_ACSGR").insert(connection, "T_ACSGR")) return false;
+  const std::int64_t id = lastInsertId(connection);
+  group.setValue(AccessGroup::_ID, id);
+  if (!writeLists(connection, id, group)) return false;
+  checkNumberOfAccessGroups(connection);
+  return transaction.finish();
+}
+
+bool AccessGroupHelper::updateAccessGroups(Connection* connection, const Ids& ids, AccessGroup group) {
+  const LastErrorHelper errors;
+  if (ids.empty()) return false;
+  Transaction transaction(connection);
+  group.reset(AccessGroup::_ID);
+  Statement update(connection);
+  update << "UPDATE T_ACSGR SET " << Columns(group).nextVersion("T_ACSGR") << " WHERE ACSGRUID IN " << ids;
+  if (!update.run()) return false;
+  for (const std::int64_t id : ids)
+    if (!writeLists(connection, id, group)) return false;
+  checkNumberOfAccessGroups(connection);
+  return transaction.finish();
+}
+
+bool AccessGroupHelper::updateLastModified(Connection* connection, const Ids& ids) {
+  const LastErrorHelper errors;
+  Statement update(connection);
+  update << "UPDATE T_ACSGR SET " << Columns().nextVersion("T_ACSGR") << " WHERE ACSGRUID IN " << ids;
+  return !ids.empty() && update.run();
+}
+
+bool AccessGroupHelper::deleteAccessGroup(Connection* connection, const Ids& ids) {
+  const LastErrorHelper errors;
+  if (ids.empty()) return false;
+  Transaction transaction(connection);
+  Statement update(connection), members(connection), doors(connection), approvals(connection);
+  update << "UPDATE T_ACSGR SET " << Columns().deletion("T_ACSGR") << " WHERE ACSGRUID IN " << ids;
+  members << "DELETE FROM T_ACSGRUSS WHERE ACSGRUID IN " << ids;
+  // A door is changed when it loses a group that may approve entries.
+  doors << "UPDATE T_DR SET " << Columns().nextVersion("T_DR")
+        << " WHERE DEL = 'N' AND DRUID IN (SELECT DRUID FROM T_DBLMDACSGRS WHERE ACSGRUID IN " << ids << ")";
+  approvals << "DELETE FROM T_DBLMDACSGRS WHERE ACSGRUID IN " << ids;
+  return transaction.finish(update.run() && members.run() && doors.run() && approvals.run());
+}
+
+bool AccessGroupHelper::deleteAllAccessGroup(Connection* connection) {
+  const Ids all = getAccessGroupIds(connection, {});
+  return all.empty() || deleteAccessGroup(connection, all);
+}
+
+std::vector<AccessGroupPtr> AccessGroupHelper::getAccessGroup(Connection* connection, const Terms& terms,
+                                                              unsigned offset, unsigned limit, int& total,
+                                                              const Orders& orders) {
+  const LastErrorHelper errors;
+  const Statement order = orderBy(connection, orders, AccessGroup::fields(), 0);
+  return readWithMembers(connection, page(findGroups(connection, terms), order, offset, limit, total));
+}
+
+AccessGroupPtr AccessGroupHelper::getAccessGroup(Connection* connection, std::int64_t id) {
+  const LastErrorHelper errors;
+  return stillExist(connection, id) ? readWithMembers(connection, {id}).front() : nullptr;
+}
+
+Ids AccessGroupHelper::getAccessGroupIds(Connection* connection, const Terms& terms) {
+  return findGroups(connection, terms).list<std::int64_t>();
+}
+
+bool AccessGroupHelper::stillExist(Connection* connection, std::int64_t id) {
+  return (Statement(connection) << "SELECT 1 FROM T_ACSGR WHERE DEL = 'N' AND ACSGRUID = " << id).exists();
+}
+
+bool AccessGroupHelper::isDuplicatedName(Connection* connection, const std::string& name,
+                                         std::int64_t except) {
+  Statement others(connection);
+  others << "SELECT 1 FROM T_ACSGR WHERE DEL = 'N' AND NM = " << name << " AND ACSGRUID <> " << except;
+  return others.exists();
+}
+
+bool AccessGroupHelper::includedFullAccessDevice(Connection* connection, const Ids& accessLevels) {
+  Ids doors;
+  for (const AccessLevelPtr& level : AccessLevelHelper::read(connection, accessLevels))
+    for (const data::AccessLevelItemPtr& item : level->getAccessLevelItems())
+      for (const data::DoorPtr& door : item->getDoors()) doors.push_back(door->getValueInt(data::Door::_ID));
+  Statement devices(connection);
+  devices << "SELECT 1 FROM T_DR R JOIN T_DEV D ON D.DEVID IN (R.INSDEVUID, R.OUSDEVUID) AND D.DEL = 'N'"
+             " AND D.ENBFLLACS = 'Y' WHERE R.DRUID IN "
+          << doors;
+  return devices.exists();
+}
+
+std::vector<AccessGroupPtr> AccessGroupHelper::read(Connection* connection, const Ids& ids) {
+  const std::vector<AccessGroupPtr> groups = readGroups(connection, ids);
+  for (const AccessGroupPtr& group : groups)
+    group->getUsers() =
+        UserHelper::getAllUsersByAccessGroup(connection, group->getValueInt(AccessGroup::_ID));
+  return groups;
+}
+
+}  // namespace quorvex::database

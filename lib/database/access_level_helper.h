@@ -1,0 +1,45 @@
+#pragma once
+
+#include "data/access_level.h"
+#include "data/query.h"
+#include "database/statement.h"
+
+namespace quorvex::database {
+
+// The store of access levels, each with its items: some doors, or a door group for all doors that are in it
+// but not in groups below, and the schedule in which they open. Every change gives the level a new version.
+class AccessLevelHelper {
+ public:
+  using Ids = std::vector<std::int64_t>;
+  using Terms = std::vector<std::string>;
+  using Orders = std::vector<data::SortOrder>;
+
+  // Writes the new ids into the level and its items.
+  static bool createAccessLevel(Connection* connection, data::AccessLevel& level);
+  // Changes what is set. Items that are set take the place of the stored ones.
+  static bool updateAccessLevels(Connection* connection, const Ids& ids, data::AccessLevel level);
+  static bool deleteAccessLevel(Connection* connection, const Ids& ids);  // also from the access groups
+  static bool deleteAllAccessLevel(Connection* connection);
+
+  // For the store of doors. Takes deleted doors out of the items, and away the items that are left without
+  // one.
+  static bool deleteAccessLevelDoor(Connection* connection, const Ids& doors);
+  // Doors have come into these groups or left them.
+  static bool doorGroupsChanged(Connection* connection, const Ids& doorGroups);
+
+  // Terms are LIKE patterns, of which name or description must match one. A limit of 0 means all levels.
+  static std::vector<data::AccessLevelPtr> getAccessLevel(Connection* connection, const Terms& terms,
+                                                          unsigned offset, unsigned limit, int& total,
+                                                          const Orders& orders);
+  // Null when there is none.
+  static data::AccessLevelPtr getAccessLevel(Connection* connection, std::int64_t id);
+  static Ids getAccessLevelIds(Connection* connection, const Terms& terms);
+  static bool stillExist(Connection* connection, std::int64_t id);
+  static bool isDuplicatedName(Connection* connection, const std::string& name, std::int64_t except = -1);
+
+  // As terminals need them, which know no door groups: each item has the doors of its group. By row and in
+  // the order of the ids, deleted levels too.
+  static std::vector<data::AccessLevelPtr> read(Connection* connection, const Ids& ids);
+};
+
+}  // namespace quorvex::database
