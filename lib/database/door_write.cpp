@@ -1,6 +1,7 @@
 #include "data/access_group.h"
 #include "data/device.h"
 #include "data/trigger_action.h"
+#include "database/access_level_helper.h"
 #include "database/device_helper.h"
 #include "database/door_group_helper.h"
 #include "database/door_helper.h"
@@ -91,20 +92,14 @@ bool writeLists(Connection* connection, std::int64_t id, Door& door) {
          (!door.isSet(Door::_TRIGGER_ACTION) || replaceTriggerActions(connection, id, door));
 }
 
-// Takes the doors out of the access levels, and the items that are left without a door.
-bool leaveAccessLevels(Connection* connection, const Ids& doors) {
-  Statement held(connection), leave(connection);
-  held << "SELECT DISTINCT ACSLVLITMUID FROM T_ACSLVLITMDRS WHERE DRUID IN " << doors;
-  const Ids items = held.list<std::int64_t>();
-  leave << "DELETE FROM T_ACSLVLITMDRS WHERE DRUID IN " << doors;
-  if (!leave.run()) return false;
-  for (const char* table : {"T_ACSLVLITMS", "T_ACSLVLITM"}) {
-    Statement clear(connection);
-    clear << "DELETE FROM " << Sql{table} << " WHERE ACSLVLITMUID IN " << items
-          << " AND ACSLVLITMUID NOT IN (SELECT ACSLVLITMUID FROM T_ACSLVLITMDRS)";
-    if (!clear.run()) return false;
-  }
-  return true;
+// Some access levels open whole groups of doors. They change when doors come or go.
+bool moveDoors(Connection* connection, const Ids& ids, std::int64_t group) {
+  Statement left(connection);
+  left << "SELECT DISTINCT DRGRUID FROM T_DR WHERE DRGRUID <> " << group << " AND DRUID IN " << ids;
+  Ids changed = left.list<std::int64_t>();
+  if (changed.empty()) return true;
+  changed.push_back(group);
+  return AccessLevelHelper::doorGroupsChanged(connection, changed);
 }
 
 }  // namespace
@@ -118,14 +113,19 @@ bool DoorHelper::createDoor(Connection* connection, Door& door) {
   const std::int64_t id = lastInsertId(connection);
   door.setValue(Door::_ID, id);
   checkDoor(connection, id);
-  return transaction.finish(writeLists(connection, id, door));
+  return transaction.finish(
+      writeLists(connection, id, door) &&
+      AccessLevelHelper::doorGroupsChanged(connection, {door.getValueInt(Door::_DOOR_GROUP_ID)}));
 }
 
 bool DoorHelper::updateDoors(Connection* connection, const Ids& ids, Door values) {
   const LastErrorHelper errors;
   if (ids.empty()) return false;
   Transaction transaction(connection);
-  if (values.isSet(Door::_DOOR_GROUP_ID)) checkGroup(connection, values);
+  if (values.isSet(Door::_DOOR_GROUP_ID)) {
+    checkGroup(connection, values);
+    if (!moveDoors(connection, ids, values.getValueInt(Door::_DOOR_GROUP_ID))) return false;
+  }
   const std::map<std::int64_t, std::uint32_t> former = getMasterDevices(connection, ids);
   Statement update(connection);
   update << "UPDATE T_DR SET " << doorColumns(values).nextVersion("T_DR") << " WHERE DRUID IN " << ids;
@@ -146,7 +146,7 @@ bool DoorHelper::deleteDoors(Connection* connection, const Ids& ids) {
   Transaction transaction(connection);
   Statement update(connection);
   update << "UPDATE T_DR SET " << Columns().deletion("T_DR") << " WHERE DRUID IN " << ids;
-  return transaction.finish(update.run() && leaveAccessLevels(connection, ids));
+  return transaction.finish(update.run() && AccessLevelHelper::deleteAccessLevelDoor(connection, ids));
 }
 
 bool DoorHelper::deleteDeviceInDoors(Connection* connection, const Ids& devices) {

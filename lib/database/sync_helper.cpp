@@ -4,6 +4,8 @@
 
 #include "data/access_group.h"
 #include "data/date_time_util.h"
+#include "database/access_group_helper.h"
+#include "database/access_level_helper.h"
 #include "database/door_helper.h"
 #include "database/entity_row.h"
 #include "database/holiday_group_helper.h"
@@ -25,8 +27,8 @@ SyncTraits::Entities read(Connection* connection, const SyncTraits::Ids& ids) {
 
 const SyncTraits traits[]{
     {"User", "", "USR", "ISUSRGR = 'N'", nullptr, 0x300, 0x119, 0, 0},
-    {"AccessGroup", "accessgroup", "ACSGR", "1", nullptr, 0x400, 0x11A, 0x12C, 0x133},
-    {"AccessLevel", "accesslevel", "ACSLVL", "1", nullptr, 0x420, 0x11C, 0x12D, 0x134},
+    {"AccessGroup", "accessgroup", "ACSGR", "1", read<AccessGroupHelper>, 0x400, 0x11A, 0x12C, 0x133},
+    {"AccessLevel", "accesslevel", "ACSLVL", "1", read<AccessLevelHelper>, 0x420, 0x11C, 0x12D, 0x134},
     {"Door", "door", "DR", "1", read<DoorHelper>, 0x500, 0x11D, 0x131, 0x138},
     {"Schedule", "schedule", "SCH", "SCHUID > 1", read<ScheduleHelper>, 0x430, 0x11E, 0x12E, 0x135},
     {"HolidayGroup", "holidays", "HOLGR", "1", read<HolidayGroupHelper>, 0x440, 0x11F, 0x12F, 0x136},

@@ -1,5 +1,6 @@
 #include "database/access_group_helper.h"
 #include "database/access_level_helper.h"
+#include "database/door_helper.h"
 #include "database/user_helper.h"
 #include "support/store_test.h"
 
@@ -113,6 +114,27 @@ TEST_F(AccessStoreTest, LevelsChangeWhatIsSet) {
   EXPECT_FALSE(AccessLevelHelper::isDuplicatedName(con, "Other", 2));
   EXPECT_TRUE(AccessLevelHelper::deleteAllAccessLevel(con));
   EXPECT_TRUE(AccessLevelHelper::deleteAllAccessLevel(con)) << "although there is none left";
+}
+
+TEST_F(AccessStoreTest, LevelsFollowTheDoors) {
+  ASSERT_EQ(createLevel(frontAndCellar), 1);
+  const auto version = [&] { return table("SELECT LSTMOD FROM T_ACSLVL"); };
+  const auto update = [&](const char* text) {
+    return DoorHelper::updateDoors(con, {2}, data::fromJson<data::Door>(parseJson(text)));
+  };
+  ASSERT_TRUE(update(R"({"name":"Yard","door_group_id":{"id":"1"}})"));
+  EXPECT_EQ(version(), "1");
+  ASSERT_TRUE(update(R"({"door_group_id":{"id":"2"}})"));
+  EXPECT_EQ(version(), "2");
+  EXPECT_EQ(doorsAtTerminals(1), "Yard:2 Safe:2 Front:1 Yard:1 ");
+  ASSERT_TRUE(update(R"({"door_group_id":{"id":"1"}})"));
+  EXPECT_EQ(version(), "3");
+
+  ASSERT_TRUE(DoorHelper::deleteDoors(con, {1}));
+  EXPECT_EQ(doorsAtTerminals(1), "Safe:2 Yard:1 ");
+  ASSERT_TRUE(DoorHelper::deleteDoors(con, {2}));
+  EXPECT_EQ(AccessLevelHelper::getAccessLevel(con, 1)->getAccessLevelItems().size(), 1u)
+      << "only the group's";
 }
 
 TEST_F(AccessStoreTest, AGroupComesBackWhole) {
