@@ -46,6 +46,11 @@ std::string writeJson(const ptree& tree, bool indented) {
   return out.str();
 }
 
+void putObjects(const ptree& from, ptree& to) {
+  for (const auto& [key, child] : from)
+    if (!child.empty()) to.put_child(key, child);
+}
+
 ptree readJsonFile(const std::string& path) {
   return parseJson(readFile(path));
 }

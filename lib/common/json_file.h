@@ -13,6 +13,10 @@ ptree parseJson(const std::string& text);
 
 std::string writeJson(const ptree& tree, bool indented = true);
 
+// Puts the objects and lists of one tree into another, in place of what is there under their keys. Plain values
+// are left out.
+void putObjects(const ptree& from, ptree& to);
+
 // Throws std::runtime_error when the file cannot be read or is not JSON.
 ptree readJsonFile(const std::string& path);
 

@@ -91,6 +91,7 @@ const char* WebResponseCode::message(int code) {
 }
 
 int WebResponseCode::httpStatus(int code) {
+  if (code == 0x30000) return 500;  // a statement that the engine does not understand
   if (code & 0x10000) code &= 0xFFFF;
   if (code >= 1000) return 500;
   if (code >= 100) return 400;

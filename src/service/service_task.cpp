@@ -33,11 +33,6 @@ const char* collectionName(std::uint16_t terminalCommand) {
   }
 }
 
-void putObjects(const ptree& from, ptree& to) {
-  for (const auto& [key, child] : from)
-    if (!child.empty()) to.put_child(key, child);
-}
-
 ptree& childOf(ptree& tree, const std::string& path) {
   const auto child = tree.get_child_optional(path);
   return child ? *child : tree.put_child(path, ptree());
@@ -48,12 +43,12 @@ ptree& childOf(ptree& tree, const std::string& path) {
 ServiceTask::ServiceTask(int command) : sequence_(++nextSequence), command_(command) {}
 
 void ServiceTask::addResult(const ptree& tree) {
-  putObjects(tree, result_);
+  quorvex::putObjects(tree, result_);
 }
 
 void ServiceTask::addResult(std::uint16_t terminalCommand, const ptree& tree) {
   ptree answer;
-  putObjects(tree, answer);
+  quorvex::putObjects(tree, answer);
   if (!answer.empty())
     result_.add_child(std::string("ACInfoInDevice.") + collectionName(terminalCommand), answer);
 }
