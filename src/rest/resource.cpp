@@ -1,0 +1,174 @@
+#include "rest/resource.h"
+
+#include <algorithm>
+#include <charconv>
+#include <climits>
+#include <optional>
+#include <sstream>
+
+#include "common/logger.h"
+#include "database/connection_manager.h"
+#include "database/last_error.h"
+#include "rest/web_session.h"
+
+using namespace quorvex::database;
+using quorvex::data::IJSONSerializable;
+using quorvex::data::SortOrder;
+
+namespace rest {
+namespace {
+
+Ids wordsOf(const std::string& text) {
+  std::istringstream in(text);
+  Ids words;
+  for (std::string word; std::getline(in, word, ' ');)
+    if (!word.empty()) words.push_back(word);
+  return words;
+}
+
+std::optional<std::int64_t> numberIn(const std::string& text) {
+  std::uint32_t number = 0;
+  const char* const last = text.data() + text.size();
+  const auto [end, error] = std::from_chars(text.data(), last, number);
+  if (error != std::errc() || end != last) return std::nullopt;
+  return number;
+}
+
+std::string patternOf(const std::string& word) {
+  std::string pattern = "%";
+  for (const char c : word) {
+    if (c == '/' || c == '_') pattern += '/';
+    pattern += c;
+  }
+  return pattern + '%';
+}
+
+// "name" and "name:true" sort from the last to the first, "name:false" from the first to the last.
+SortOrder orderOf(const std::string& word) {
+  const std::size_t colon = word.find(':');
+  std::string flag = colon == std::string::npos ? "true" : word.substr(word.rfind(':') + 1);
+  std::transform(flag.begin(), flag.end(), flag.begin(), ::tolower);
+  SortOrder order;
+  order.setColumn(word.substr(0, colon));
+  order.setDescending(flag == "true");
+  return order;
+}
+
+// Without what nobody may read in the log.
+ptree withoutSecrets(const ptree& tree) {
+  ptree copy(tree.data());
+  for (const auto& [key, child] : tree) {
+    const bool secret = key == "pin" || key.find("password") != std::string::npos ||
+                        key.find("auth_key") != std::string::npos || key.rfind("template", 0) == 0;
+    copy.push_back({key, secret ? ptree("***") : withoutSecrets(child)});
+  }
+  return copy;
+}
+
+}  // namespace
+
+void require(bool ok, int code) {
+  if (ok) return;
+  const LastError& error = *LastError::getInstance();
+  throw Refusal(code, code == 800 && error.occured() ? error.message() : "");
+}
+
+Connection* connection() {
+  return ConnectionManager::get()->connectionForFastCGI();
+}
+
+const std::string& operatorOf(const WebRequest& request) {
+  return request.session->userId();
+}
+
+Methods postOnly(Operation operation) {
+  return {std::move(operation), 102, 102, 102, 102};
+}
+
+Methods postTask(int command) {
+  return postOnly([command](WebRequest& request) { attach(request, command); });
+}
+
+std::string getIdFromUri(const WebRequest& request) {
+  return request.uri().substr(request.uri().rfind('/') + 1);
+}
+
+bool hasParameter(const WebRequest& request, const std::string& name) {
+  return request.getQueryParameters().count(name) != 0;
+}
+
+std::string getParameter(const WebRequest& request, const std::string& name) {
+  const auto found = request.getQueryParameters().find(name);
+  return found == request.getQueryParameters().end() ? "" : found->second;
+}
+
+Ids getId(const WebRequest& request) {
+  return wordsOf(getParameter(request, "id"));
+}
+
+bool isAll(const Ids& ids) {
+  return std::find(ids.begin(), ids.end(), "*") != ids.end();
+}
+
+std::int64_t toNumber(const std::string& id, int code) {
+  const auto number = numberIn(id);
+  require(number.has_value(), code);
+  return *number;
+}
+
+Numbers toNumbers(const Ids& ids, int code) {
+  Numbers numbers;
+  for (const std::string& id : ids) numbers.push_back(toNumber(id, code));
+  return numbers;
+}
+
+ListQuery getListQuery(const WebRequest& request) {
+  const auto count = [&](const char* name) {
+    const std::int64_t number = numberIn(getParameter(request, name)).value_or(0);
+    return number > INT_MAX ? 0 : static_cast<unsigned>(number);
+  };
+  ListQuery query;
+  for (const std::string& word : wordsOf(getParameter(request, "query")))
+    query.terms.push_back(patternOf(word));
+  for (const std::string& word : wordsOf(getParameter(request, "order_by")))
+    query.orders.push_back(orderOf(word));
+  query.offset = count("offset");
+  query.limit = count("limit");
+  const std::string group = getParameter(request, "group_id");
+  if (!group.empty()) query.group = numberIn(group).value_or(-1);
+  return query;
+}
+
+void load(const ptree& body, const std::string& root, int emptyCode, IJSONSerializable& entity) {
+  if (!IJSONSerializable::deserialize(root.c_str(), entity, body)) {
+    log(Error, "DBG") << "failed to parse json : " << quorvex::writeJson(withoutSecrets(body));
+    throw Refusal(IJSONSerializable::errorLogic_ ? 701 : 700);
+  }
+  if (emptyCode != 0) require(!body.get_child(root).empty(), emptyCode);
+}
+
+void audit(const WebRequest& request, AuditHelper::Change change, const std::string& ids) {
+  noteAudit(AuditHelper::create(connection(), operatorOf(request), change, ids, request.json()));
+}
+
+void audit(const WebRequest& request, AuditHelper::Change change, const std::string& target,
+           const std::string& ids) {
+  noteAudit(AuditHelper::create(connection(), operatorOf(request), change, target, ids));
+}
+
+void noteAudit(bool written) {
+  if (!written) log(Warning, "SYS") << "the audit trail lacks a change";
+}
+
+ServiceTask& attach(WebRequest& request, int command, ptree parameter) {
+  request.task = ServiceTask::createTask(command);
+  request.task->setParameter(std::move(parameter));
+  request.task->setSync(true);
+  return *request.task;
+}
+
+ServiceTask& attach(WebRequest& request, int command) {
+  return attach(request, command, request.json());
+}
+
+}  // namespace rest

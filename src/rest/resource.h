@@ -1,0 +1,166 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "data/entity.h"
+#include "data/query.h"
+#include "database/audit_helper.h"
+#include "rest/web_request_handler.h"
+#include "service/service_task.h"
+
+// What the operations of resources are made of. An operation reads as its checks in their order; the first
+// one that fails ends it with a result code:
+//
+//   void updateDoor(WebRequest& request) {
+//     const Door door = load<Door>(request, "Door", 702);
+//     const auto id = toNumber(getIdFromUri(request));
+//     require(DoorHelper::stillExist(connection(), id), 601);
+//     require(DoorHelper::updateDoors(connection(), {id}, door), 800);
+//     attach(request, TASK_SYNC_DOOR);
+//   }
+namespace rest {
+
+using quorvex::ptree;
+
+// 800 says that the store has refused: the reply then gives the store's reason.
+void require(bool ok, int code);
+
+quorvex::database::Connection* connection();               // the calling thread's own
+const std::string& operatorOf(const WebRequest& request);  // the user id of whoever has logged in
+
+// A resource that takes POST alone, and one that passes its body on to a service and the service's answer
+// back.
+Methods postOnly(Operation operation);
+Methods postTask(int command);
+
+// --- Which ones
+
+using Ids = std::vector<std::string>;
+using Numbers = std::vector<std::int64_t>;
+
+std::string getIdFromUri(const WebRequest& request);  // the last part of the path
+bool hasParameter(const WebRequest& request, const std::string& name);
+std::string getParameter(const WebRequest& request, const std::string& name);  // "" when it is missing
+Ids getId(const WebRequest& request);  // the words of the parameter "id", none when it is missing
+bool isAll(const Ids& ids);            // one of them is "*"
+
+// Numbers of 32 bits without a sign. Anything else ends the operation with the code.
+std::int64_t toNumber(const std::string& id, int code = 1000);
+Numbers toNumbers(const Ids& ids, int code = 1000);
+
+// --- Lists
+
+// What the parameters ask for, as the stores take it. What makes no sense counts as missing.
+struct ListQuery {
+  std::vector<std::string> terms;  // LIKE patterns of the search words, with '/' as escape
+  unsigned offset = 0;
+  unsigned limit = 0;      // 0: all
+  std::int64_t group = 0;  // 0: all; -1, which no group has, for what is no number
+  std::vector<quorvex::data::SortOrder> orders;
+};
+ListQuery getListQuery(const WebRequest& request);
+
+// --- Bodies
+
+// Loads the object under the root key. Without one, or with a bad one, the operation ends with 700, or 701
+// when the fault is the program's own; with an empty one it ends with `emptyCode`, unless that is 0.
+void load(const ptree& body, const std::string& root, int emptyCode,
+          quorvex::data::IJSONSerializable& entity);
+
+template <class T>
+T load(const WebRequest& request, const std::string& root, int emptyCode = 0) {
+  T entity;
+  load(request.json(), root, emptyCode, entity);
+  return entity;
+}
+
+// The same for a body that may hold one {"Door": {...}} or many {"DoorCollection": {"rows": [...]}}.
+template <class T>
+std::vector<T> loadEach(const WebRequest& request, const std::string& root, int emptyCode = 0) {
+  const auto rows = request.json().get_child_optional(root + "Collection.rows");
+  if (!rows) return {load<T>(request, root, emptyCode)};
+  std::vector<T> entities;
+  for (const auto& [key, row] : *rows) load(row, "", 0, entities.emplace_back());
+  return entities;
+}
+
+// --- Replies
+
+// How an entity is written; a resource may have its own way.
+constexpr auto inFull = [](const auto& entity, ptree& tree) { entity.save(tree); };
+constexpr auto inShort = [](const auto& entity, ptree& tree) { entity.saveMandatory(tree); };
+
+template <class T, class Save = decltype(inFull)>
+void answer(WebRequest& request, const std::string& root, const T& entity, Save save = inFull) {
+  ptree reply;
+  save(entity, reply.put_child(root, ptree()));
+  request.response.setJsonContent(std::move(reply));
+}
+
+template <class T>
+const T& entityOf(const std::shared_ptr<T>& entity) {
+  return *entity;
+}
+template <class T>
+const T& entityOf(const T& entity) {
+  return entity;
+}
+
+// Whether a list without rows has "rows" at all.
+enum EmptyRows { LeaveOut, Keep };
+
+// {"DoorCollection": {"total": ..., "rows": [...]}} from a list of entities or of pointers to them.
+template <class List, class Save = decltype(inFull)>
+void answerList(WebRequest& request, const std::string& root, std::size_t total, const List& list,
+                Save save = inFull, EmptyRows empty = LeaveOut) {
+  ptree rows;
+  for (const auto& element : list) {
+    ptree row;
+    save(entityOf(element), row);
+    if (!row.empty()) rows.push_back({"", std::move(row)});
+  }
+  ptree reply;
+  ptree& collection = reply.put_child(root + "Collection", ptree());
+  collection.put("total", total);
+  if (!rows.empty() || empty == Keep) collection.put_child("rows", std::move(rows));
+  request.response.setJsonContent(std::move(reply));
+}
+
+// --- What follows a change
+
+// A line in the audit trail. Without a target it names what the body holds. The change stands without it, so
+// a failure is only logged.
+using quorvex::database::AuditHelper;
+void audit(const WebRequest& request, AuditHelper::Change change, const std::string& ids);
+void audit(const WebRequest& request, AuditHelper::Change change, const std::string& target,
+           const std::string& ids);
+void noteAudit(bool written);
+
+// Stores each of the entities and answers with those that `create` has stored. When it refuses some the code
+// is 1, when it refuses all the operation ends with `noneCode`. Their ids, from the field `id`, go into the
+// trail.
+template <class T, class Create>
+void createEach(WebRequest& request, const std::string& root, std::vector<T> entities, int id, int noneCode,
+                Create create) {
+  std::vector<T> created;
+  std::string ids;
+  for (T& entity : entities) {
+    if (!create(entity)) continue;
+    const std::string text = entity.getValueString(id);
+    ids += (ids.empty() ? "" : ",") + (text.empty() ? std::to_string(entity.getValueInt(id)) : text);
+    created.push_back(entity);
+  }
+  answerList(request, root, created.size(), created, inShort);
+  require(!created.empty() || entities.empty(), noneCode);
+  if (created.size() < entities.size()) request.response.setErrorCode(1);
+  if (!created.empty()) audit(request, AuditHelper::Created, ids);
+}
+
+// Sends a task to its service when the operation has ended; a second one takes its place. The reply waits for
+// the answer and takes its code and results, unless the task is made asynchronous.
+ServiceTask& attach(WebRequest& request, int command, ptree parameter);
+ServiceTask& attach(WebRequest& request, int command);  // with the body as parameter
+
+}  // namespace rest

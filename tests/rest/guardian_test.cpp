@@ -1,0 +1,42 @@
+#include "rest/guardian.h"
+
+#include <gtest/gtest.h>
+
+#include "database/statement.h"
+#include "requests.h"
+#include "support/site_test.h"
+
+namespace {
+
+class Guard : public SiteTest {};
+
+TEST_F(Guard, KeepsSomeChangesForAdministrators) {
+  (quorvex::database::Statement(connection())
+   << "INSERT INTO T_USR (USRID, NM, PERMUID) VALUES ('7', 'Operator', 2)")
+      .run();
+  const std::string plain = R"({"User": {"name": "Kim"}})";
+  const std::tuple<const char*, std::string, bool> cases[] = {
+      {"GET /api/setting/quorvex", "", true},
+      {"PUT /api/setting/log_config", "", false},
+      {"POST /api/setting/log_config", "", true},
+      {"POST /api/setting/quorvex/db_backup", "", false},
+      {"POST /api/setting/alarm_smtps", "", false},
+      {"GET /api/permissions", "", true},
+      {"DELETE /api/permissions/5", "", false},
+      {"PUT /api/doors/5", "", true},
+      {"DELETE /api/users", "", true},
+      {"POST /api/users", plain, true},
+      {"PUT /api/users/8", R"({"User": {"permission": {"id": "1"}}})", false},
+      {"PUT /api/users/8", R"({"User": {"permission": ""}})", false},
+      {"POST /api/users", R"({"UserCollection": {"rows": [{"name": "Kim"}]}})", true},
+      {"POST /api/users", R"({"UserCollection": {"rows": [{"name": "Kim"}, {"permission": {"id": "1"}}]}})",
+       false},
+  };
+  for (const auto& [line, body, allowed] : cases) {
+    EXPECT_EQ(Guardian::permit(requestOf(line, body, "7")), allowed) << line << body;
+    EXPECT_TRUE(Guardian::permit(requestOf(line, body, "1"))) << line << body;
+    EXPECT_FALSE(Guardian::permit(requestOf(line, body, ""))) << line << body;
+  }
+}
+
+}  // namespace

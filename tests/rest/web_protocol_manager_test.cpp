@@ -1,0 +1,55 @@
+#include "rest/web_protocol_manager.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "common/file.h"
+#include "support/site_test.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class Certificate : public SiteTest {
+ protected:
+  // What the web server does with the two files when it starts.
+  static bool fitsFor(const std::string& address) {
+    const std::string check =
+        "cd nginx/conf && openssl verify -CAfile quorvex_cert.crt quorvex_cert.crt >/dev/null && "
+        "openssl x509 -in quorvex_cert.crt -noout -subject -checkend 315000000 | grep -q 'CN = " +
+        address +
+        ", O = Orvanta Inc.' && [ \"$(openssl x509 -in quorvex_cert.crt -noout -pubkey)\" = "
+        "\"$(openssl pkey -in quorvex_cert.key -pubout)\" ]";
+    return std::system(check.c_str()) == 0;
+  }
+};
+
+TEST_F(Certificate, IsMadeAnewForAnotherAddressAndWhenAFileIsMissing) {
+  EXPECT_THROW(WebProtocolManager::makeCertificate("10.0.0.1"), std::runtime_error);  // there is no folder
+  fs::create_directories("nginx/conf");
+  EXPECT_TRUE(WebProtocolManager::makeCertificate("10.0.0.1"));
+  EXPECT_TRUE(fitsFor("10.0.0.1"));
+  EXPECT_EQ(fs::status("nginx/conf/quorvex_cert.key").permissions(),
+            fs::perms::owner_read | fs::perms::owner_write);
+
+  const std::string first = quorvex::readFile("nginx/conf/quorvex_cert.key");
+  EXPECT_FALSE(WebProtocolManager::makeCertificate("10.0.0.1"));
+  EXPECT_EQ(quorvex::readFile("nginx/conf/quorvex_cert.key"), first);
+
+  fs::remove("nginx/conf/quorvex_cert.crt");
+  EXPECT_TRUE(WebProtocolManager::makeCertificate("10.0.0.1"));
+  EXPECT_TRUE(WebProtocolManager::makeCertificate("10.0.0.2"));
+  EXPECT_TRUE(fitsFor("10.0.0.2"));
+}
+
+TEST_F(Certificate, IsReadAgainByTheWebServer) {
+  fs::create_directory("nginx");
+  std::ofstream("nginx/nginx") << "#!/bin/sh\necho \"$@\" >>called\n";
+  fs::permissions("nginx/nginx", fs::perms::owner_all);
+  WebProtocolManager::reloadWebServer();
+  EXPECT_EQ(quorvex::readFile("called"), "-s reload -p nginx\n");
+}
+
+}  // namespace
