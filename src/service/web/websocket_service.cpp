@@ -1,0 +1,197 @@
+#include "service/web/websocket_service.h"
+
+#include <algorithm>
+#include <boost/algorithm/string/predicate.hpp>
+#include <map>
+#include <websocketpp/config/asio_no_tls.hpp>
+#include <websocketpp/server.hpp>
+
+#include "common/logger.h"
+#include "rest/web_session.h"
+#include "service/service_manager.h"
+#include "service/work_queue.h"
+
+using quorvex::ptree;
+using Connection = websocketpp::connection_hdl;
+
+namespace {
+
+constexpr std::chrono::seconds pingInterval{30};
+constexpr std::size_t longestMessage = 1024;         // a browser has no more to say than its session's id
+constexpr std::size_t mostUnsent = 8 * 1024 * 1024;  // a browser that reads nothing must not fill the memory
+
+std::string responseText(int code) {
+  ptree tree;
+  tree.put("Response.code", code);
+  return quorvex::writeJson(tree);
+}
+
+// As much of a session's id as the log may show.
+std::string beginningOf(const std::string& id) {
+  return id.substr(0, 8);
+}
+
+}  // namespace
+
+// Everything runs on the one thread of the queue, the library's own work too, so nothing is locked.
+struct WebsocketService::Impl {
+  WorkQueue queue;
+  websocketpp::server<websocketpp::config::asio> endpoint;
+  std::map<Connection, std::string, std::owner_less<Connection>> sessions;  // the ids of bound connections
+
+  Impl();
+  void handleMessage(const Connection& connection, const std::string& text);
+  void handleClose(const Connection& connection);
+  void handleRequest(ServiceTask& task);
+
+  void broadcast(const ptree& tree, bool toAll);
+  void sendPendingResponse(const ptree& tree);
+  void setMonitoring(ServiceTask& task, bool on);
+  void ping();
+
+  void send(const Connection& connection, const std::string& text);
+  void close(const Connection& connection);
+};
+
+WebsocketService::Impl::Impl() {
+  endpoint.clear_access_channels(websocketpp::log::alevel::all);
+  endpoint.clear_error_channels(websocketpp::log::elevel::all);
+  endpoint.init_asio(&queue.context());
+  endpoint.set_reuse_addr(true);  // the server that is started again must not fail on its old connections
+  endpoint.set_max_message_size(longestMessage);
+  endpoint.set_message_handler([this](const Connection& connection, const auto& message) {
+    handleMessage(connection, message->get_payload());
+  });
+  // Posted, since closing a connection may call this while `sessions` is being walked.
+  endpoint.set_close_handler(
+      [this](const Connection& connection) { queue.post([this, connection] { handleClose(connection); }); });
+}
+
+void WebsocketService::Impl::handleMessage(const Connection& connection, const std::string& text) {
+  const std::size_t equals = text.find('=');
+  if (equals == std::string::npos || !boost::iequals(text.substr(0, equals), "QX-SESSION-ID")) return;
+  const std::string id = text.substr(equals + 1);
+  const WebSessionPtr session = WebSessionManager::get()->getSession(id);
+  const bool live = session && !session->hasExpired();
+  if (live) sessions[connection] = id;
+  send(connection, responseText(live ? 0 : 1101));
+}
+
+void WebsocketService::Impl::handleClose(const Connection& connection) {
+  const auto bound = sessions.find(connection);
+  if (bound == sessions.end()) return;
+  log(Info, "WSS") << "close connection : " << beginningOf(bound->second);
+  sessions.erase(bound);
+}
+
+void WebsocketService::Impl::handleRequest(ServiceTask& task) {
+  switch (task.command()) {
+    case TASK_NOTIFY_ALERT:
+    case TASK_NOTIFY_TRIGGER_ACTION:
+    case TASK_NOTIFY_DEVICE_STATUS:
+    case TASK_BROADCAST:
+      return broadcast(task.parameter(), true);
+    case TASK_NOTIFY_EVENT:
+      return broadcast(task.parameter(), false);
+    case TASK_START_MONITORING:
+      return setMonitoring(task, true);
+    case TASK_STOP_MONITORING:
+      return setMonitoring(task, false);
+    case TASK_PENDING_RESPONSE:
+      return sendPendingResponse(task.parameter());
+  }
+}
+
+// To every bound connection, or only to those whose sessions want live events.
+void WebsocketService::Impl::broadcast(const ptree& tree, bool toAll) {
+  const std::string text = quorvex::writeJson(tree);
+  for (const auto& [connection, id] : sessions) {
+    const WebSessionPtr session = WebSessionManager::get()->getSession(id);
+    if (!session) {
+      log(Info, "WSS") << "session not found! : " << beginningOf(id);
+      close(connection);
+    } else if (toAll || session->startMonitoring()) {
+      if (session->hasExpired()) {
+        log(Info, "WSS") << "session expired! : " << beginningOf(id);
+        close(connection);
+      } else {
+        send(connection, text);
+      }
+    }
+  }
+}
+
+// The answer of a REST request that took too long, to the browser that made it.
+void WebsocketService::Impl::sendPendingResponse(const ptree& tree) {
+  const std::string text = quorvex::writeJson(tree), asker = tree.get("qx-session-id", "");
+  for (const auto& [connection, id] : sessions)
+    if (id == asker && WebSessionManager::get()->getSession(id)) send(connection, text);
+}
+
+void WebsocketService::Impl::setMonitoring(ServiceTask& task, bool on) {
+  const WebSessionPtr session = WebSessionManager::get()->getSession(task.parameter().get("Session.id", ""));
+  const bool bound = session && std::any_of(sessions.begin(), sessions.end(),
+                                            [&](const auto& entry) { return entry.second == session->id(); });
+  if (bound) session->setStartMonitoring(on);
+  const bool done = session && session->startMonitoring() == on;
+  if (!done) log(Warning, "WSS") << "session not found: " << task.str();
+  task.setResponseCode(done ? 0 : 1100);
+}
+
+// Keeps connections open, and sessions alive whose browsers only watch.
+void WebsocketService::Impl::ping() {
+  for (const auto& [connection, id] : sessions) {
+    const WebSessionPtr session = WebSessionManager::get()->getSession(id);
+    if (!session || session->hasExpired()) continue;
+    websocketpp::lib::error_code error;
+    endpoint.ping(connection, "ping", error);
+    if (error) log(Error, "WSS") << "failed to ping: " << error.message();
+    if (session->startMonitoring()) session->updateTimestamp();
+  }
+  queue.postAfter(pingInterval, [this] { ping(); });
+}
+
+void WebsocketService::Impl::send(const Connection& connection, const std::string& text) {
+  websocketpp::lib::error_code error;
+  const auto browser = endpoint.get_con_from_hdl(connection, error);
+  if (browser && browser->get_buffered_amount() > mostUnsent) {
+    log(Warning, "WSS") << "a browser reads nothing";
+    return close(connection);
+  }
+  if (!error) error = browser->send(text, websocketpp::frame::opcode::text);
+  if (error) log(Error, "WSS") << "failed to send: " << error.message();
+}
+
+void WebsocketService::Impl::close(const Connection& connection) {
+  websocketpp::lib::error_code error;
+  endpoint.close(connection, websocketpp::close::status::normal, responseText(1101), error);
+  if (error) log(Error, "WSS") << "failed to close: " << error.message();
+}
+
+WebsocketService::WebsocketService() : impl_(std::make_unique<Impl>()) {}
+WebsocketService::~WebsocketService() = default;
+
+void WebsocketService::start() {
+  ServiceBase::start();
+  impl_->endpoint.listen(boost::asio::ip::tcp::v4(), 9002);
+  impl_->endpoint.start_accept();
+  impl_->queue.postAfter(pingInterval, [this] { impl_->ping(); });
+  impl_->queue.start(1);
+  ServiceManager::instance()->registerService(shared_from_this());
+  log(Info, "SYS") << "websocket service is started";
+}
+
+void WebsocketService::stop() {
+  ServiceBase::stop();
+  impl_->queue.stop();
+  websocketpp::lib::error_code none;  // when it never listened
+  impl_->endpoint.stop_listening(none);
+  ServiceManager::instance()->unregisterService(id());
+}
+
+void WebsocketService::request(ServiceTaskPtr task) {
+  impl_->queue.post([this, task] {
+    impl_->handleRequest(*task);
+    ServiceManager::instance()->postResponse(task);
+  });
+}

@@ -1,0 +1,293 @@
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <fstream>
+#include <future>
+#include <thread>
+
+#include "rest/resource.h"
+#include "rest/web_session.h"
+#include "service/service_manager.h"
+#include "service/web/fastcgi_service.h"
+#include "service/web/websocket_service.h"
+#include "support/browser.h"
+#include "support/fastcgi_client.h"
+#include "support/site_test.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using quorvex::parseJson;
+using quorvex::ptree;
+
+// Takes tasks, and answers none before the test says so.
+class SilentDeviceService : public ServiceBase {
+ public:
+  int id() const override { return Device; }
+  void request(ServiceTaskPtr task) override {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    tasks_.push_back(std::move(task));
+    changed_.notify_all();
+  }
+  void response(ServiceTaskPtr) override {}
+
+  void waitFor(std::size_t count) {
+    std::unique_lock<std::mutex> lock(mutex_);
+    if (!changed_.wait_for(lock, 30s, [&] { return tasks_.size() == count; }))
+      throw std::runtime_error(std::to_string(tasks_.size()) + " requests came through");
+  }
+
+  void answer(std::size_t count) {
+    waitFor(count);
+    for (const auto& task : tasks_) {
+      task->setResult(parseJson(R"({"Device": {"id": "5"}})"));
+      ServiceManager::instance()->postResponse(task);
+    }
+    tasks_.clear();
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::vector<ServiceTaskPtr> tasks_;
+};
+
+class TaskHandler : public WebRequestHandler {
+ public:
+  void assignMapper() override {
+    assign("/api/ask_device", rest::postTask(TASK_GET_CONFIG));
+    assign("/api/watch", rest::postTask(TASK_START_MONITORING));
+    assign("/api/look_away", rest::postTask(TASK_STOP_MONITORING));
+  }
+  bool verifyPermission(const WebRequest&) const override { return true; }
+};
+
+class WebFront : public SiteTest {
+ protected:
+  WebFront() {
+    ServiceManager::instance()->registerService(devices);
+    websocket->start();
+    fastcgi->registerHandler(std::make_unique<TaskHandler>());
+    fastcgi->start();
+  }
+  ~WebFront() override {
+    websocket->stop();
+    fastcgi->stop();
+  }
+
+  static WebSessionPtr logIn() {
+    const auto session = std::make_shared<WebSession>();
+    session->generateId();
+    session->setUserId("1");
+    session->start();
+    return session;
+  }
+
+  static ptree contentOf(const std::string& answer) {
+    const std::size_t end = answer.find("\r\n\r\n");
+    if (end == std::string::npos) throw std::runtime_error("no answer");
+    return parseJson(answer.substr(end + 4));
+  }
+
+  ptree ask(const std::string& method, const std::string& uri, const std::string& body = "") const {
+    return contentOf(fastcgi::request({{"REQUEST_METHOD", method},
+                                       {"DOCUMENT_URI", uri},
+                                       {"HTTPS", "on"},
+                                       {"HTTP_QX_SESSION_ID", session->id()},
+                                       {"CONTENT_LENGTH", std::to_string(body.size())}},
+                                      body));
+  }
+  int codeOf(const std::string& method, const std::string& uri, const std::string& body = "") const {
+    return ask(method, uri, body).get("Response.code", -1);
+  }
+
+  // Five requests at once, each of which waits until all of them have come.
+  void expectFiveThreads() {
+    std::vector<std::future<int>> codes;
+    for (int i = 0; i < 5; ++i)
+      codes.push_back(std::async(std::launch::async, [this] { return codeOf("POST", "/api/ask_device"); }));
+    devices->answer(5);
+    for (auto& code : codes) EXPECT_EQ(code.get(), 0);
+  }
+
+  static void push(int command, const ptree& tree) {
+    const auto task = ServiceTask::createTask(command);
+    task->setParameter(tree);
+    ServiceManager::instance()->postRequest(task);
+  }
+
+  void waitUntilBound(const WebSessionPtr& whose) const {
+    const std::string body = R"({"Session": {"id": ")" + whose->id() + R"("}})";
+    const auto deadline = std::chrono::steady_clock::now() + 30s;
+    while (codeOf("POST", "/api/watch", body) != 0) {
+      if (std::chrono::steady_clock::now() > deadline) throw std::runtime_error("no connection was bound");
+      std::this_thread::sleep_for(10ms);
+    }
+  }
+
+  const std::shared_ptr<SilentDeviceService> devices = std::make_shared<SilentDeviceService>();
+  const std::shared_ptr<WebsocketService> websocket = std::make_shared<WebsocketService>();
+  const std::shared_ptr<FastcgiService> fastcgi = std::make_shared<FastcgiService>();
+  const WebSessionPtr session = logIn();
+};
+
+TEST_F(WebFront, AnswersWhateverAStrangerSends) {
+  const std::string key = session->id();
+  const std::string brackets(1000000, '[');
+  const std::tuple<fastcgi::Parameters, std::string, int> cases[] = {
+      {{}, "", 10},
+      {{{"DOCUMENT_URI", "/api/users"}, {"HTTPS", "on"}}, "", 10},
+      {{{"DOCUMENT_URI", "/api/login"},
+        {"HTTPS", "on"},
+        {"REQUEST_METHOD", "POST"},
+        {"CONTENT_LENGTH", "1000000"}},
+       brackets,
+       101},
+      {{{"DOCUMENT_URI", "/api/login"},
+        {"HTTPS", "on"},
+        {"REQUEST_METHOD", "POST"},
+        {"CONTENT_LENGTH", "1000000"}},
+       "{}",
+       101},
+      {{{"DOCUMENT_URI", "/api/login"},
+        {"REQUEST_METHOD", "POST"},
+        {"HTTP_QX_SESSION_KEY", key},
+        {"CONTENT_LENGTH", "4"}},
+       "AAAA",
+       101},
+      {{{"DOCUMENT_URI", "/api/login"}, {"CONTENT_LENGTH", "x"}}, "", 104},
+      {{{"DOCUMENT_URI", "/api/login"}, {"CONTENT_LENGTH", "10485760"}}, std::string(10485760, 'x'), 104},
+      {{{"DOCUMENT_URI", std::string(60000, '/')}, {"HTTPS", "on"}, {"HTTP_QX_SESSION_ID", key}}, "", 103},
+  };
+  for (const auto& [parameters, body, code] : cases) {
+    const std::string answer = fastcgi::request(parameters, body);
+    const std::string name = testing::PrintToString(parameters).substr(0, 300);
+    if (parameters.count("HTTP_QX_SESSION_KEY"))
+      EXPECT_THAT(answer, testing::MatchesRegex("Status: 400 Bad Request\r\n.*\r\n\r\n[A-Za-z0-9+/=]+"))
+          << name;
+    else
+      EXPECT_EQ(contentOf(answer).get("Response.code", -1), code) << name;
+  }
+  const int garbage = fastcgi::connect();
+  EXPECT_EQ(write(garbage, "GET / HTTP/1.0\r\n\r\n", 18), 18);
+  close(garbage);
+  expectFiveThreads();
+}
+
+TEST_F(WebFront, TellsALateAnswerOverTheWebSocket) {
+  WebSocketClient browser;
+  EXPECT_EQ(browser.bind(session->id()), 0);
+  quorvex::Configuration::instance().setWebRequestTimeout(0);
+  const ptree reply = ask("POST", "/api/ask_device");
+  EXPECT_EQ(reply.get("Response.code", -1), 4);
+  const std::string task = reply.get("Response.task_id", "");
+  EXPECT_EQ(codeOf("GET", "/api/pending_request/" + task), 0);
+
+  devices->answer(1);
+  const ptree late = browser.receive();
+  EXPECT_EQ(late.get("Response.code", -1), 0);
+  EXPECT_EQ(late.get("Response.task_id", ""), task);
+  EXPECT_EQ(late.get("Device.id", ""), "5");
+  EXPECT_EQ(late.get("uri", "") + ' ' + late.get("method", ""), "/api/ask_device POST");
+  EXPECT_EQ(late.get("qx-session-id", ""), session->id());
+
+  EXPECT_EQ(codeOf("GET", "/api/pending_request/" + task), 1024);
+  EXPECT_EQ(codeOf("GET", "/api/pending_request/x"), 30);
+  EXPECT_EQ(codeOf("GET", "/api/pending_request/0"), 103);
+}
+
+TEST_F(WebFront, PushesToTheConnectionsOfLiveSessions) {
+  WebSocketClient browser, stranger, watcher;
+  EXPECT_EQ(stranger.bind("unknown"), 1101);
+  browser.send("hello");  // no answer
+  browser.send("qx-session-id=" + session->id());
+  EXPECT_EQ(browser.receive().get("Response.code", -1), 0);
+  const WebSessionPtr watching = logIn();
+  const std::string itself = R"({"Session": {"id": ")" + watching->id() + R"("}})";
+  EXPECT_EQ(codeOf("POST", "/api/watch", itself), 1100);  // without a connection
+  EXPECT_EQ(watcher.bind(watching->id()), 0);
+  EXPECT_EQ(codeOf("POST", "/api/watch", itself), 0);
+
+  const ptree event = parseJson(R"({"Event": {"id": "1"}})"),
+              status = parseJson(R"({"Device": {"id": "5", "status": "1"}})");
+  push(TASK_NOTIFY_EVENT, event);
+  push(TASK_NOTIFY_DEVICE_STATUS, status);
+  EXPECT_EQ(watcher.receive(), event);
+  EXPECT_EQ(watcher.receive(), status);
+  EXPECT_EQ(browser.receive(), status);
+  EXPECT_EQ(codeOf("POST", "/api/look_away", itself), 0);
+  EXPECT_FALSE(watching->startMonitoring());
+
+  session->stop();
+  watching->updateTimestamp(WebSession::Clock::now() - 2h);
+  push(TASK_NOTIFY_DEVICE_STATUS, status);
+  for (WebSocketClient* closed : {&browser, &watcher})
+    EXPECT_EQ(parseJson(closed->waitForClose()).get("Response.code", -1), 1101);
+}
+
+// Chromium on a page of the test's.
+class RealBrowser {
+ public:
+  explicit RealBrowser(const std::string& page) {
+    std::ofstream("page.html") << page;
+    EXPECT_EQ(
+        std::system(
+            "chromium --headless --no-sandbox --disable-gpu --remote-debugging-port=0 "
+            "--user-data-dir=\"$PWD/chromium\" \"file://$PWD/page.html\" >/dev/null 2>&1 & echo $! >pid"),
+        0);
+  }
+  ~RealBrowser() {
+    EXPECT_EQ(std::system("kill $(cat pid) && while kill -0 $(cat pid) 2>/dev/null; do sleep 0.01; done"), 0);
+  }
+};
+
+TEST_F(WebFront, SpeaksToARealBrowser) {
+  // The page can tell the test something only by binding one more connection.
+  const WebSessionPtr shown = logIn(), noticed = logIn(), closed = logIn();
+  const RealBrowser browser(R"(<script>
+    const connect = session => {
+      const socket = new WebSocket('ws://localhost:9002/');
+      socket.onopen = () => socket.send('QX-SESSION-ID=' + session);
+      return socket;
+    };
+    const socket = connect(')" +
+                            shown->id() + R"(');
+    socket.onmessage = message => {
+      const device = JSON.parse(message.data).Device;
+      if (device && device.status === '1') connect(')" +
+                            noticed->id() + R"(');
+    };
+    socket.onclose = event => {
+      if (event.code === 1000 && JSON.parse(event.reason).Response.code === '1101') connect(')" +
+                            closed->id() + R"(');
+    };
+  </script>)");
+  const ptree status = parseJson(R"({"Device": {"id": "5", "status": "1"}})");
+  waitUntilBound(shown);
+  push(TASK_NOTIFY_DEVICE_STATUS, status);
+  waitUntilBound(noticed);
+  shown->stop();
+  push(TASK_NOTIFY_DEVICE_STATUS, status);
+  waitUntilBound(closed);
+}
+
+TEST_F(WebFront, StopsWhileRequestsWait) {
+  auto waiting = std::async(std::launch::async, [this] { return codeOf("POST", "/api/ask_device"); });
+  const int silent = fastcgi::connect();
+  devices->waitFor(1);
+  const auto start = std::chrono::steady_clock::now();
+  fastcgi->stop();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
+  EXPECT_EQ(waiting.get(), 4);
+  close(silent);
+}
+
+TEST_F(WebFront, DoesNotStartOnAPortThatIsTaken) {
+  const auto second = std::make_shared<FastcgiService>();
+  EXPECT_THROW(second->start(), std::system_error);
+  second->stop();
+}
+
+}  // namespace
