@@ -1,0 +1,123 @@
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+
+#include "common/file.h"
+#include "data/common_util.h"
+#include "data/user.h"
+#include "database/sys_helper.h"
+#include "database/user_helper.h"
+#include "rest/web_session.h"
+#include "service/service_manager.h"
+#include "service/system/quorvex_service.h"
+#include "support/site_test.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using quorvex::data::CommonUtil;
+using quorvex::data::User;
+using quorvex::database::SysHelper;
+using quorvex::database::UserHelper;
+
+// Keeps what reaches it.
+class Inbox : public ServiceBase {
+ public:
+  explicit Inbox(int id) : id_(id) {}
+  int id() const override { return id_; }
+  void request(ServiceTaskPtr task) override { take(std::move(task)); }
+  void response(ServiceTaskPtr task) override { take(std::move(task)); }
+
+  ServiceTaskPtr next() {
+    std::unique_lock<std::mutex> lock(mutex_);
+    if (!came_.wait_for(lock, 30s, [&] { return !tasks_.empty(); })) throw std::runtime_error("no task came");
+    const ServiceTaskPtr task = tasks_.back();
+    tasks_.pop_back();
+    return task;
+  }
+
+ private:
+  void take(ServiceTaskPtr task) {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    tasks_.push_back(std::move(task));
+    came_.notify_one();
+  }
+
+  const int id_;
+  std::mutex mutex_;
+  std::condition_variable came_;
+  std::vector<ServiceTaskPtr> tasks_;
+};
+
+class SystemService : public SiteTest {
+ protected:
+  void start() {
+    service = std::make_shared<QuorvexService>();
+    service->start();
+  }
+  ~SystemService() override {
+    if (service) service->stop();
+  }
+
+  bool canLogIn(const std::string& line) {
+    User user;
+    user.setValue(User::_LOGIN_ID, line.substr(0, line.find(' ')).c_str());
+    user.setValue(User::_PASSWORD, line.substr(line.find(' ') + 1, 16).c_str());
+    return UserHelper::logon(connection(), user) != nullptr;
+  }
+
+  std::shared_ptr<QuorvexService> service;
+};
+
+TEST_F(SystemService, GivesANewSiteItsKeysAndItsFirstLogIn) {
+  start();
+  const auto encryptKey = CommonUtil::_ENCRYPT_KEY, hashKey = CommonUtil::_HASH_KEY;
+  EXPECT_NE(encryptKey, quorvex::crypto::keys::KeyArray{});
+  EXPECT_NE(encryptKey, hashKey);
+  EXPECT_EQ(CommonUtil::_DEVICE_HASH_KEY, quorvex::Configuration::instance().terminalPinKey());
+
+  const std::string login = quorvex::readFile("first_login");
+  EXPECT_EQ(login.size(), std::string("admin 16characterslong\n").size());
+  EXPECT_EQ(fs::status("first_login").permissions(), fs::perms::owner_read | fs::perms::owner_write);
+  EXPECT_TRUE(canLogIn(login));
+  service->stop();
+
+  fs::remove("first_login");
+  CommonUtil::_ENCRYPT_KEY = CommonUtil::_HASH_KEY = {};
+  start();
+  EXPECT_EQ(CommonUtil::_ENCRYPT_KEY, encryptKey);
+  EXPECT_EQ(CommonUtil::_HASH_KEY, hashKey);
+  EXPECT_FALSE(fs::exists("first_login"));
+  EXPECT_TRUE(canLogIn(login));
+}
+
+TEST_F(SystemService, DoesNotStartWithoutItsKeys) {
+  ASSERT_TRUE(SysHelper::createEncryptionToken(connection(), 3000, "no token"));
+  EXPECT_THROW(start(), std::runtime_error);
+  EXPECT_EQ(ServiceManager::instance()->findService(ServiceBase::System), nullptr);
+  EXPECT_FALSE(fs::exists("first_login"));
+}
+
+TEST_F(SystemService, DoesWhatComesAgainAndAgain) {
+  const auto devices = std::make_shared<Inbox>(ServiceBase::Device),
+             web = std::make_shared<Inbox>(ServiceBase::Fastcgi);
+  ServiceManager::instance()->registerService(devices);
+  ServiceManager::instance()->registerService(web);
+  const auto session = std::make_shared<WebSession>();
+  session->generateId();
+  session->start();
+  session->updateTimestamp(WebSession::Clock::now() - 2h);
+  start();
+
+  const auto task = ServiceTask::createTask(0x408);  // no such command, but whoever waits is answered
+  task->setRequester(ServiceBase::Fastcgi);
+  task->setSync(true);
+  ServiceManager::instance()->postRequest(task);
+  EXPECT_EQ(web->next(), task);
+
+  EXPECT_EQ(devices->next()->command(), TASK_RESTORE_CONNECTION);  // five seconds after the start
+  EXPECT_EQ(WebSessionManager::get()->getSession(session->id()), nullptr);
+}
+
+}  // namespace
