@@ -6,6 +6,9 @@
 #include "service/database_key.h"
 #include "service/launcher.h"
 #include "service/service_manager.h"
+#include "service/system/quorvex_service.h"
+#include "service/web/fastcgi_service.h"
+#include "service/web/websocket_service.h"
 
 void server::start() {
   log(Info, "SYS") << "start quorvex server";
@@ -14,6 +17,9 @@ void server::start() {
     const std::string key = settings.isDatabaseEncryptionEnabled() ? databaseKey() : "";
     quorvex::database::ConnectionManager::get()->init(settings.databaseType(),
                                                       settings.databaseConnectionString(), key);
+    add(std::make_shared<QuorvexService>());
+    add(std::make_shared<WebsocketService>());
+    add(std::make_shared<FastcgiService>());
     log(Debug, "SYS") << "server started: " << ServiceManager::instance()->str();
   } catch (const std::exception& e) {
     log(Error, "SYS") << "failed to start server: " << e.what();

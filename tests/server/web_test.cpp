@@ -1,0 +1,62 @@
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "support/browser.h"
+#include "support/running_server.h"
+
+namespace {
+
+// The whole server behind nginx, and the first operator's login id and password.
+class BehindNginx : public testing::Test {
+ protected:
+  BehindNginx() {
+    server.startNginx();
+    server.start();
+    server.waitForLog("fastcgi service is started");
+    const std::string line = server.read("first_login");
+    const std::size_t blank = line.find(' ');
+    name = line.substr(0, blank);
+    password = line.substr(blank + 1, line.size() - blank - 2);
+  }
+
+  RunningServer server;
+  std::string name, password;
+};
+
+TEST_F(BehindNginx, LetsTheOperatorInAndOut) {
+  for (const auto protocol : {RestClient::Https, RestClient::Http}) {
+    RestClient browser(protocol);
+    RestClient::Reply reply = browser.request("GET", "/api/users");
+    EXPECT_EQ(reply.status, 401);
+    EXPECT_EQ(reply.code(), 10);
+    reply = browser.logIn(name, "wrong");
+    EXPECT_EQ(reply.status, 400);
+    EXPECT_EQ(reply.code(), 101);
+
+    reply = browser.logIn(name, password);
+    EXPECT_EQ(reply.status, 200);
+    EXPECT_EQ(reply.json.get("User.login_id", ""), name);
+    EXPECT_EQ(browser.request("GET", "/api/pending_request/1").code(), 1024);
+    EXPECT_EQ(browser.request("POST", "/api/no/such/resource", "{}").code(), 103);
+    EXPECT_EQ(browser.request("POST", "/api/logout").code(), 0);
+    EXPECT_EQ(browser.request("GET", "/api/pending_request/1").code(), 10);
+    EXPECT_EQ(server.log().find(browser.session()), std::string::npos);
+  }
+  EXPECT_EQ(server.log().find(password), std::string::npos);
+}
+
+TEST_F(BehindNginx, StartsAgainOnItsOldConnections) {
+  RestClient browser;
+  browser.logIn(name, password);
+  WebSocketClient socket;
+  EXPECT_EQ(socket.bind(browser.session()), 0);
+  EXPECT_EQ(server.stop(), 0);
+  server.start();
+  server.waitForLog("fastcgi service is started");
+  EXPECT_EQ(browser.request("GET", "/api/pending_request/1").code(), 10);
+  EXPECT_EQ(RestClient().logIn(name, password).code(), 0);
+  EXPECT_EQ(server.told(), "");
+}
+
+}  // namespace
