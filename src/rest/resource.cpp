@@ -10,6 +10,7 @@
 #include "database/connection_manager.h"
 #include "database/last_error.h"
 #include "rest/web_session.h"
+#include "service/service_manager.h"
 
 using namespace quorvex::database;
 using quorvex::data::IJSONSerializable;
@@ -122,6 +123,27 @@ Numbers toNumbers(const Ids& ids, int code) {
   return numbers;
 }
 
+std::int64_t toRow(const std::string& id) {
+  return numberIn(id).value_or(-1);
+}
+
+Numbers chosen(const WebRequest& request, Find find) {
+  const Ids ids = getId(request);
+  if (isAll(ids)) return find(connection(), getListQuery(request).terms);
+  Numbers rows;
+  for (const std::string& id : ids) rows.push_back(toRow(id));
+  return rows;
+}
+
+bool meansEverything(const WebRequest& request) {
+  const Ids ids = getId(request);
+  return ids.empty() || (isAll(ids) && getListQuery(request).terms.empty());
+}
+
+void requireAll(const Numbers& ids, Exists exists, int code) {
+  for (const std::int64_t id : ids) require(exists(connection(), id), code);
+}
+
 ListQuery getListQuery(const WebRequest& request) {
   const auto count = [&](const char* name) {
     const std::int64_t number = numberIn(getParameter(request, name)).value_or(0);
@@ -135,7 +157,7 @@ ListQuery getListQuery(const WebRequest& request) {
   query.offset = count("offset");
   query.limit = count("limit");
   const std::string group = getParameter(request, "group_id");
-  if (!group.empty()) query.group = numberIn(group).value_or(-1);
+  if (!group.empty()) query.group = toRow(group);
   return query;
 }
 
@@ -169,6 +191,10 @@ ServiceTask& attach(WebRequest& request, int command, ptree parameter) {
 
 ServiceTask& attach(WebRequest& request, int command) {
   return attach(request, command, request.json());
+}
+
+void post(int command) {
+  ServiceManager::instance()->postRequest(ServiceTask::createTask(command));
 }
 
 }  // namespace rest

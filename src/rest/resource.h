@@ -50,6 +50,17 @@ bool isAll(const Ids& ids);            // one of them is "*"
 std::int64_t toNumber(const std::string& id, int code = 1000);
 Numbers toNumbers(const Ids& ids, int code = 1000);
 
+// The same for ids that need not be numbers: such a one is -1, which no row has.
+std::int64_t toRow(const std::string& id);
+// The rows that the parameter "id" names, or for "*" those that the words of "query" find.
+using Find = Numbers(quorvex::database::Connection*, const std::vector<std::string>& terms);
+Numbers chosen(const WebRequest& request, Find find);
+// Whether a deletion leaves nothing: it names no ids, or "*" without words to search for.
+bool meansEverything(const WebRequest& request);
+
+using Exists = bool(quorvex::database::Connection*, std::int64_t id);
+void requireAll(const Numbers& ids, Exists exists, int code);
+
 // --- Lists
 
 // What the parameters ask for, as the stores take it. What makes no sense counts as missing.
@@ -162,5 +173,8 @@ void createEach(WebRequest& request, const std::string& root, std::vector<T> ent
 // the answer and takes its code and results, unless the task is made asynchronous.
 ServiceTask& attach(WebRequest& request, int command, ptree parameter);
 ServiceTask& attach(WebRequest& request, int command);  // with the body as parameter
+
+// Sends a task at once, and so before an attached one. Nobody waits for its answer.
+void post(int command);
 
 }  // namespace rest
