@@ -12,7 +12,11 @@
 #include "common/configuration.h"
 #include "common/crypto/symmetric.h"
 #include "common/logger.h"
+#include "rest/access_group_handler.h"
+#include "rest/access_level_handler.h"
+#include "rest/door_handler.h"
 #include "rest/resource.h"
+#include "rest/schedule_handler.h"
 #include "rest/session_handler.h"
 #include "rest/web_session.h"
 #include "service/service_manager.h"
@@ -139,7 +143,11 @@ FastcgiService::FastcgiService() {
 
 // The first route that matches decides.
 void FastcgiService::registerRequestHandlers() {
+  dispatcher_.registerHandler(std::make_unique<DoorHandler>());
   dispatcher_.registerHandler(std::make_unique<SessionHandler>());
+  dispatcher_.registerHandler(std::make_unique<ScheduleHandler>());
+  dispatcher_.registerHandler(std::make_unique<AccessGroupHandler>());
+  dispatcher_.registerHandler(std::make_unique<AccessLevelHandler>());
   dispatcher_.registerHandler(std::make_unique<PendingRequestHandler>(*this));  // last
 }
 
