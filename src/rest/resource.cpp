@@ -82,6 +82,10 @@ const std::string& operatorOf(const WebRequest& request) {
   return request.session->userId();
 }
 
+Methods anyMethod(Operation operation) {
+  return {operation, operation, operation, operation, operation};
+}
+
 Methods postOnly(Operation operation) {
   return {std::move(operation), 102, 102, 102, 102};
 }
@@ -103,8 +107,8 @@ std::string getParameter(const WebRequest& request, const std::string& name) {
   return found == request.getQueryParameters().end() ? "" : found->second;
 }
 
-Ids getId(const WebRequest& request) {
-  return wordsOf(getParameter(request, "id"));
+Ids getId(const WebRequest& request, const std::string& name) {
+  return wordsOf(getParameter(request, name));
 }
 
 bool isAll(const Ids& ids) {
@@ -193,8 +197,10 @@ ServiceTask& attach(WebRequest& request, int command) {
   return attach(request, command, request.json());
 }
 
-void post(int command) {
-  ServiceManager::instance()->postRequest(ServiceTask::createTask(command));
+void post(int command, ptree parameter) {
+  const auto task = ServiceTask::createTask(command);
+  task->setParameter(std::move(parameter));
+  ServiceManager::instance()->postRequest(task);
 }
 
 }  // namespace rest

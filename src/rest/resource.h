@@ -30,8 +30,9 @@ void require(bool ok, int code);
 quorvex::database::Connection* connection();               // the calling thread's own
 const std::string& operatorOf(const WebRequest& request);  // the user id of whoever has logged in
 
-// A resource that takes POST alone, and one that passes its body on to a service and the service's answer
-// back.
+// A resource that does the same whatever the method is, one that takes POST alone, and one that passes its
+// body on to a service and the service's answer back.
+Methods anyMethod(Operation operation);
 Methods postOnly(Operation operation);
 Methods postTask(int command);
 
@@ -43,8 +44,9 @@ using Numbers = std::vector<std::int64_t>;
 std::string getIdFromUri(const WebRequest& request);  // the last part of the path
 bool hasParameter(const WebRequest& request, const std::string& name);
 std::string getParameter(const WebRequest& request, const std::string& name);  // "" when it is missing
-Ids getId(const WebRequest& request);  // the words of the parameter "id", none when it is missing
-bool isAll(const Ids& ids);            // one of them is "*"
+// The words of the parameter, none when it is missing.
+Ids getId(const WebRequest& request, const std::string& name = "id");
+bool isAll(const Ids& ids);  // one of them is "*"
 
 // Numbers of 32 bits without a sign. Anything else ends the operation with the code.
 std::int64_t toNumber(const std::string& id, int code = 1000);
@@ -174,7 +176,7 @@ void createEach(WebRequest& request, const std::string& root, std::vector<T> ent
 ServiceTask& attach(WebRequest& request, int command, ptree parameter);
 ServiceTask& attach(WebRequest& request, int command);  // with the body as parameter
 
-// Sends a task at once, and so before an attached one. Nobody waits for its answer.
-void post(int command);
+// Sends a task at once, before the attached one. Nobody learns of its answer.
+void post(int command, ptree parameter = {});
 
 }  // namespace rest

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <sstream>
 #include <string>
 #include <vector>
 
 #include "rest/uri_dispatcher.h"
 #include "rest/web_session.h"
+#include "service/service_task.h"
 
 // The request of a line such as "GET /api/users?limit=3", from a browser on which this user has logged in.
 inline WebRequest requestOf(const std::string& line, const std::string& body = "",
@@ -25,4 +27,14 @@ inline WebRequest requestOf(const std::string& line, const std::string& body = "
   request.session->generateId();
   request.session->setUserId(user);
   return request;
+}
+
+// A task as "117 {...}": its command in hexadecimal digits, "+" when the request waits for it, and its
+// parameter.
+inline std::string textOf(const ServiceTaskPtr& task) {
+  if (!task) return "";
+  std::ostringstream text;
+  text << std::hex << task->command() << (task->sync() ? "+ " : " ")
+       << quorvex::writeJson(task->parameter(), false);
+  return text.str().substr(0, text.str().size() - 1);  // without the line feed
 }
