@@ -1,0 +1,273 @@
+#include "rest/device_handler.h"
+
+#include "common/configuration.h"
+#include "data/device.h"
+#include "database/device_helper.h"
+#include "database/door_helper.h"
+#include "database/masked_device.h"
+#include "database/sync_helper.h"
+#include "database/transaction.h"
+#include "rest/resource.h"
+
+using namespace rest;
+using namespace quorvex::database;
+using quorvex::data::Device;
+using quorvex::data::DevicePtr;
+using Devices = DeviceHelper::Ids;
+
+namespace {
+
+// Tasks get lists of devices in this form: {"total": 2, "rows": [{"id": 5}, {"id": 6}]}
+void putDevices(ptree& parameter, const char* key, const Devices& ids) {
+  ptree& collection = parameter.put_child(key, ptree());
+  collection.put("total", ids.size());
+  ptree& rows = collection.put_child("rows", ptree());
+  for (const std::uint32_t id : ids) rows.push_back({"", ptree()})->second.put("id", id);
+}
+
+// Those that the request names. "*" stands for all that the list would show.
+Devices chosen(const WebRequest& request, const Ids& ids, int notANumber) {
+  if (isAll(ids)) {
+    const ListQuery query = getListQuery(request);
+    return DeviceHelper::getDeviceIds(connection(), query.terms, query.group);
+  }
+  const Numbers numbers = toNumbers(ids, notANumber);
+  return {numbers.begin(), numbers.end()};
+}
+
+void requireRegistered(const Devices& ids) {
+  require(!ids.empty(), 301);
+  for (const std::uint32_t id : ids) require(DeviceHelper::stillExist(connection(), id), 301);
+}
+
+void validate(Device& device, const Devices& ids) {
+  const bool fullAccess = device.getValueBool(Device::_ENABLE_FULL_ACCESS);
+  require(!fullAccess || !DeviceHelper::includedInAccessGroup(connection(), ids), 302);
+  require(device.getAdminUsers().size() <= 10, 303);
+}
+
+// --- Registration and settings
+
+void listDevices(WebRequest& request) {
+  const ListQuery query = getListQuery(request);
+  int total = 0;
+  const auto devices = DeviceHelper::getDevices(connection(), query.terms, query.offset, query.limit,
+                                                query.group, query.orders, total);
+  const auto masked = [](const Device& device, ptree& tree) { saveMaskedDevice(connection(), device, tree); };
+  answerList(request, "Device", total, devices, masked, Keep);
+}
+
+void createDevices(WebRequest& request) {
+  auto devices = loadEach<Device>(request, "Device");
+  require(!devices.empty(), 700);
+  for (Device& device : devices)
+    if (device.isSet(Device::_DEVICE_ID))
+      validate(device, {static_cast<std::uint32_t>(device.getValueInt(Device::_DEVICE_ID))});
+  createEach(request, "Device", devices, Device::_DEVICE_ID, 304,
+             [](const Device& device) { return DeviceHelper::createDevice(connection(), device); });
+
+  ptree parameter = request.json();
+  if (!parameter.get_child_optional("DeviceCollection.rows"))
+    parameter.put_child("DeviceCollection.rows", ptree()).push_back({"", request.json().get_child("Device")});
+  attach(request, TASK_REGISTER_DEVICE, std::move(parameter)).setSync(false);
+}
+
+// Browsers see at once whether there is data to be sent. Slaves have none: their master is sent it.
+void setNotifyDeviceStatus(const Devices& ids, bool slaves) {
+  const bool withUsers = quorvex::Configuration::instance().userSyncMethod() == 1;
+  for (const std::uint32_t id : ids) {
+    const int status = !slaves && SyncHelper::haveDataToSync(connection(), id, withUsers) ? 2 : 1;
+    require(DeviceHelper::updateDeviceStatus(connection(), id, status), 800);
+    ptree notice;
+    notice.put("Device.id", id);
+    notice.put("Device.status", status);
+    post(TASK_NOTIFY_DEVICE_STATUS, std::move(notice));
+  }
+}
+
+Devices change(WebRequest& request, const Ids& named) {
+  constexpr int slave = 2;
+  auto device = load<Device>(request, "Device", 702);
+  const Devices ids = chosen(request, named, 301);
+  requireRegistered(ids);
+  validate(device, ids);
+  require(DeviceHelper::updateDevice(connection(), ids, device), 800);
+  if (const auto mode = request.json().get_optional<int>("Device.rs485.mode"))
+    setNotifyDeviceStatus(ids, *mode == slave);
+  return ids;
+}
+
+// Sends these blocks of the stored settings to the terminals.
+void setConfig(WebRequest& request, const Devices& ids, int blocks) {
+  if (blocks == 0) return;
+  ptree parameter;
+  putDevices(parameter, "DeviceCollection", ids);
+  parameter.put("mask", blocks);
+  attach(request, TASK_SET_CONFIG, std::move(parameter)).setSync(false);
+}
+
+void updateDevice(WebRequest& request) {
+  const Devices ids = change(request, {request.id});
+  audit(request, AuditHelper::Updated, request.id);
+  setConfig(request, ids, Device::getConfigMask(request.json().get_child("Device")));
+}
+
+void updateDevices(WebRequest& request) {
+  constexpr int lan = 0x4, rs485 = 0x8;
+  const Ids named = getId(request);
+  require(!named.empty(), 103);
+  const Devices ids = change(request, named);
+  audit(request, AuditHelper::Updated, getParameter(request, "id"));
+  setConfig(request, ids, lan | rs485);
+}
+
+void removeDevice(WebRequest& request) {
+  DeviceHandler::deleteDevice(request, chosen(request, {request.id}, 1000));
+  audit(request, AuditHelper::Deleted, "Device", request.id);
+}
+
+void removeDevices(WebRequest& request) {
+  const Ids named = getId(request);
+  if (named.empty())
+    require(DeviceHelper::deleteAllDevices(connection()), 800);
+  else
+    DeviceHandler::deleteDevice(request, chosen(request, named, 1000));
+  audit(request, AuditHelper::Deleted, "Device", named.empty() ? "all" : getParameter(request, "id"));
+}
+
+// --- Commands
+
+// Passes the body on to the device service.
+Operation toDevices(int command) {
+  return [command](WebRequest& request) { attach(request, command); };
+}
+
+// The same for the device of the path.
+Operation toDevice(int command) {
+  return [command](WebRequest& request) {
+    ptree parameter = request.json();
+    parameter.put("Device.id", request.id);
+    attach(request, command, std::move(parameter));
+  };
+}
+
+// What the device service needs to know of a terminal in order to reach it.
+Operation toRegisteredDevice(int command) {
+  return [command](WebRequest& request) {
+    const DevicePtr device = DeviceHelper::getDevices(connection(), toNumber(request.id, 301));
+    require(device != nullptr, 301);
+    ptree parameter;
+    device->save(parameter.put_child("Device", ptree()));
+    attach(request, command, std::move(parameter)).setSync(false);
+  };
+}
+
+// Has the devices do one of the things that alarms can have them do.
+Operation runAction(int function) {
+  return [function](WebRequest& request) {
+    const auto devices = request.json().get_child_optional("DeviceCollection.rows");
+    require(devices.has_value(), 700);
+    ptree parameter;
+    parameter.put("ActionCollection.total", devices->size());
+    ptree& rows = parameter.put_child("ActionCollection.rows", ptree());
+    for (const auto& [key, device] : *devices) {
+      ptree& action = rows.push_back({"", ptree()})->second;
+      action.put("output_device_id.id", device.get<std::uint32_t>("id", 0));
+      action.put("output_type", 0);
+      action.put("output_function_mask", function);
+    }
+    attach(request, TASK_RUN_ACTION, std::move(parameter));
+  };
+}
+
+void setFireAlarm(WebRequest& request) {
+  ptree parameter;
+  parameter.put("Device.id", request.id);
+  parameter.put("activate", getParameter(request, "activate") == "true");
+  attach(request, TASK_SET_FIRE_ALARM, std::move(parameter)).setSync(false);
+}
+
+// The task learns of slaves too, since they make its answer "partially".
+void syncDevices(WebRequest& request) {
+  Devices masters, slaves;
+  if (const auto rows = request.json().get_child_optional("DeviceCollection.rows"))
+    for (const auto& [key, row] : *rows)
+      if (const auto id = row.get<std::uint32_t>("id", 0))
+        (DeviceHelper::canSync(connection(), id) ? masters : slaves).push_back(id);
+  require(!masters.empty(), 103);
+  ptree parameter;
+  putDevices(parameter, "DeviceCollection", masters);
+  putDevices(parameter, "DeviceCollectionExcluded", slaves);
+  parameter.put("SyncOption.clean", getParameter(request, "clean") == "true");
+  attach(request, TASK_SYNC_ALL, std::move(parameter));
+}
+
+void factoryReset(WebRequest& request) {
+  require(request.json().get_child_optional("DeviceCollection.rows").has_value(), 30);
+  attach(request, TASK_FACTORY_RESET_DEVICE);
+}
+
+void updateResource(WebRequest& request) {
+  const ptree& body = request.json();
+  const auto rowsOf = [&body](const char* collection) {
+    const auto rows = body.get_child_optional(std::string(collection) + ".rows");
+    return rows ? rows->size() : 0;
+  };
+  const std::size_t devices = rowsOf("DeviceCollection");
+  require(devices != 0 && devices == body.get<std::size_t>("DeviceCollection.total", 0), 30);
+  require(body.count("ResourceFile") != 0 || rowsOf("ResourceDataCollection") != 0, 30);
+  attach(request, TASK_UPDATE_RESOURCE);
+}
+
+void doNothing(WebRequest&) {}
+
+}  // namespace
+
+void DeviceHandler::deleteDevice(WebRequest& request, const std::vector<std::uint32_t>& ids) {
+  requireRegistered(ids);
+  DoorHelper::Ids gone(ids.begin(), ids.end());
+  for (const std::uint32_t id : ids)
+    for (const DevicePtr& slave : DeviceHelper::getSlaveDevices(connection(), id))
+      gone.push_back(slave->getValueInt(Device::_DEVICE_ID));
+
+  Transaction transaction(connection());
+  require(transaction.finish(DeviceHelper::deleteDevice(connection(), ids) &&
+                             DoorHelper::deleteDeviceInDoors(connection(), gone)),
+          800);
+  post(TASK_SYNC_DOOR);
+  ptree parameter;
+  putDevices(parameter, "DeviceCollection", ids);
+  attach(request, TASK_UNREGISTER_DEVICE, std::move(parameter)).setSync(false);
+}
+
+void DeviceHandler::assignMapper() {
+  constexpr int clearAlarm = 0x4, lock = 0x1001, unlock = 0x1002;  // as in trigger actions
+
+  assign("/api/devices", {createDevices, listDevices, updateDevices, removeDevices});
+  assign("/api/devices/\\d+", {400, toDevice(TASK_GET_CONFIG), updateDevice, removeDevice});
+  assign("/api/devices/search", {doNothing, doNothing, doNothing, doNothing});  // the list has a search
+
+  assign("/api/devices/waiting", {103, toDevices(TASK_GET_WAITING_DEVICES)});
+  assign("/api/devices/sync", {syncDevices});
+  assign("/api/devices/reset", {toDevices(TASK_RESET_DEVICE)});
+  assign("/api/devices/reset_config", {toDevices(TASK_RESET_DEVICE_CONFIG)});
+  assign("/api/devices/factory_reset", {factoryReset});
+  assign("/api/devices/lock", {runAction(lock)});
+  assign("/api/devices/unlock", {runAction(unlock)});
+  assign("/api/devices/clear_alarm", {runAction(clearAlarm)});
+  assign("/api/firmwares/update", {toDevices(TASK_UPDATE_FIRMWARE)});
+  assign("/api/resources/update", {updateResource});
+
+  assign("/api/devices/\\d+/connect", {toRegisteredDevice(TASK_CONNECT_DEVICE)});
+  assign("/api/devices/\\d+/disconnect", {toRegisteredDevice(TASK_DISCONNECT_DEVICE)});
+  assign("/api/devices/\\d+/discover", {toDevice(TASK_DISCOVER_SLAVES)});
+  assign("/api/devices/\\d+/upload_log", {toDevice(TASK_UPLOAD_LOG)});
+  assign("/api/devices/\\d+/set_fire_alarm", {setFireAlarm});
+  assign("/api/devices/\\d+/get_time", {102, toDevice(TASK_GET_DEVICE_TIME), 102, 102, 102});
+  assign("/api/devices/\\d+/set_time", {102, 102, toDevice(TASK_SET_DEVICE_TIME), 102, 102});
+  assign("/api/devices/\\d+/scan_card", postOnly(toDevice(TASK_SCAN_CARD)));
+  assign("/api/devices/\\d+/erase_card", postOnly(toDevice(TASK_ERASE_CARD)));
+  assign("/api/devices/\\d+/write_card", postOnly(toDevice(TASK_WRITE_CARD)));
+  assign("/api/devices/\\d+/scan_fingerprint", postOnly(toDevice(TASK_SCAN_FINGERPRINT)));
+  assign("/api/devices/\\d+/verify_fingerprint", postOnly(toDevice(TASK_VERIFY_FINGERPRINT)));
+}
