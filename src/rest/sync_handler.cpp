@@ -1,0 +1,152 @@
+#include "rest/sync_handler.h"
+
+#include "database/sync_helper.h"
+#include "rest/resource.h"
+
+using namespace rest;
+using namespace quorvex::database;
+
+namespace {
+
+// Those that the parameter "item" names: one, or without it all.
+std::vector<SyncKind> kindsOf(const WebRequest& request) {
+  const std::string item = getParameter(request, "item");
+  std::vector<SyncKind> kinds;
+  for (const SyncKind kind : {SyncKind::AccessGroups, SyncKind::AccessLevels, SyncKind::Schedules,
+                              SyncKind::HolidayGroups, SyncKind::Doors})
+    if (item.empty() || item == traitsOf(kind).item) kinds.push_back(kind);
+  return kinds;
+}
+
+SyncKind kindOf(const WebRequest& request) {
+  const auto kinds = kindsOf(request);
+  require(kinds.size() == 1, 30);
+  return kinds.front();
+}
+
+SyncHelper::Devices devicesOf(const WebRequest& request) {
+  const Numbers ids = toNumbers(getId(request, "device_id"));
+  return {ids.begin(), ids.end()};
+}
+
+// The device service finds what is meant for it beside the request's own body.
+void attachSyncTask(WebRequest& request, int command, ptree parameter) {
+  ptree body = request.json();
+  body.put_child("SyncHelper", std::move(parameter));
+  attach(request, command, std::move(body));
+}
+
+// --- Versions
+
+void getLastVersion(WebRequest& request) {
+  ptree reply;
+  for (const SyncKind kind : kindsOf(request))
+    reply.put(traitsOf(kind).item + std::string(".last_version"),
+              SyncHelper::getLastVersion(connection(), kind));
+  request.response.setJsonContent(std::move(reply));
+}
+
+void setVersion(WebRequest& request) {
+  if (getParameter(request, "device_id").empty() || getParameter(request, "version").empty()) return;
+  const SyncHelper::Devices devices = devicesOf(request);
+  const std::int64_t version = toNumber(getParameter(request, "version"));
+  ptree reply;
+  for (const SyncKind kind : kindsOf(request)) {
+    const bool succeeded = SyncHelper::setLastVersion(connection(), kind, devices, version);
+    ptree& item = reply.put_child(traitsOf(kind).item, ptree());
+    item.put("succeeded", succeeded);
+    item.put("versions", version);
+    if (succeeded) continue;
+    request.response.setErrorCode(800);
+    break;
+  }
+  request.response.setJsonContent(std::move(reply));
+}
+
+void answerResult(WebRequest& request, bool succeeded) {
+  ptree reply;
+  reply.put("result", succeeded);
+  request.response.setJsonContent(std::move(reply));
+}
+
+void reset(WebRequest& request) {
+  const SyncHelper::Devices devices = devicesOf(request);
+  answerResult(request, SyncHelper::resetLastModifiedVersion(connection()) &&
+                            SyncHelper::resetLastSyncStatus(connection(), devices));
+}
+
+void resetTable(WebRequest& request) {
+  answerResult(request, SyncHelper::resetLastSyncStatus(connection(), devicesOf(request)));
+}
+
+void resetVersions(WebRequest& request) {
+  answerResult(request, SyncHelper::resetLastModifiedVersion(connection()));
+}
+
+// --- What one terminal holds of one kind
+
+void sendItems(WebRequest& request) {
+  ptree parameter;
+  parameter.put("device_id", toNumber(getParameter(request, "device_id")));
+  const std::string version = getParameter(request, "version");
+  const std::int64_t upTo = version.empty() ? 0 : toNumber(version);
+  const SyncKind kind = kindOf(request);
+  parameter.put("last_version", upTo != 0 ? upTo : SyncHelper::getLastVersion(connection(), kind));
+
+  ptree reply;
+  reply.put_child("SyncFor" + std::string(traitsOf(kind).name) + ".parameter", parameter);
+  request.response.setJsonContent(std::move(reply));
+  attachSyncTask(request, traitsOf(kind).syncTask, std::move(parameter));
+}
+
+ptree rowsOf(const Ids& ids) {
+  ptree rows;
+  for (const std::string& id : ids) rows.push_back({"", ptree()})->second.put("id", id);
+  return rows;
+}
+
+ptree toOneDevice(const WebRequest& request) {
+  const std::int64_t device = toNumber(getParameter(request, "device_id"));
+  ptree parameter;
+  parameter.put_child("DeviceCollection.rows", rowsOf({std::to_string(device)}));
+  return parameter;
+}
+
+void getItems(WebRequest& request) {
+  ptree parameter = toOneDevice(request);
+  attachSyncTask(request, traitsOf(kindOf(request)).getTask, std::move(parameter));
+}
+
+// Without ids all of them.
+void deleteItems(WebRequest& request) {
+  ptree parameter = toOneDevice(request);
+  const SyncTraits& traits = traitsOf(kindOf(request));
+  const Ids ids = getId(request);
+  if (!ids.empty()) parameter.put_child(traits.name + std::string("Collection.rows"), rowsOf(ids));
+  attachSyncTask(request, traits.deleteTask, std::move(parameter));
+}
+
+void deleteAll(WebRequest& request) {
+  const std::string text = getParameter(request, "mask");
+  int mask = text.empty() ? 0xFF : ptree(text).get_value<int>();
+  ptree parameter;
+  parameter.put("device.id", request.id);
+  for (const char* data :
+       {"user", "accessgroup", "accesslevel", "schedule", "holidays", "door", "blacklist"}) {
+    parameter.put(std::string("access_control.") + data, (mask & 1) != 0);
+    mask >>= 1;
+  }
+  attachSyncTask(request, TASK_DELETE_ALL, std::move(parameter));
+}
+
+}  // namespace
+
+void SyncHandler::assignMapper() {
+  assign("/api/sync", {sendItems, getItems, 103, deleteItems});
+  assign("/api/sync/getlastversion", {103, getLastVersion});
+  assign("/api/sync/setversion", {setVersion});
+  assign("/api/sync/reset", anyMethod(reset));
+  assign("/api/sync/reset_table", anyMethod(resetTable));
+  assign("/api/sync/reset_ac", anyMethod(resetVersions));
+  assign("/api/devices/\\d+/reset_ac", {103, 103, 103, deleteAll});
+}
