@@ -1,0 +1,103 @@
+#include "database/log_month.h"
+
+#include <boost/algorithm/string/replace.hpp>
+#include <boost/date_time/gregorian/gregorian_types.hpp>
+
+#include "database/entity_row.h"
+
+namespace quorvex::database {
+namespace {
+
+using data::LogTableIdx;
+
+// Events are numbered from 1 and never deleted, so the largest number is also their count. The first index
+// tells repeated records, and each serves the pages of a device, of everything, of a user and of a door.
+const char* const monthTables = R"(
+CREATE TABLE IF NOT EXISTS DB.T_LGMONTH (
+  EVTLGUID INTEGER PRIMARY KEY,
+  EVT INTEGER,
+  DEVLGIDX INTEGER,   -- number in the terminal's own log
+  DEVDT INTEGER,      -- the terminal's time, in seconds since 1970
+  SRVDT TEXT,         -- when it was stored, UTC
+  DEVUID INTEGER,
+  USRID TEXT,
+  DRUID INTEGER,
+  ZNUID INTEGER,
+  TNAKEY INTEGER,
+  CRDSL INTEGER,
+  IMGLGUID INTEGER    -- the event's own number when it has an image
+);
+CREATE UNIQUE INDEX IF NOT EXISTS DB.IX_LGMONTH_1 ON T_LGMONTH (DEVUID, DEVDT, DEVLGIDX, EVT);
+CREATE INDEX IF NOT EXISTS DB.IX_LGMONTH_2 ON T_LGMONTH (DEVDT, EVT);
+CREATE INDEX IF NOT EXISTS DB.IX_LGMONTH_3 ON T_LGMONTH (USRID, DEVDT);
+CREATE INDEX IF NOT EXISTS DB.IX_LGMONTH_4 ON T_LGMONTH (DRUID, DEVDT) WHERE DRUID IS NOT NULL;
+
+CREATE TABLE IF NOT EXISTS DB.T_LGIMGDATMONTH (IMGLGUID INTEGER PRIMARY KEY, IMGDAT BLOB, IMGTYP TEXT);
+
+-- Events that raised an alert, and who acknowledged it when.
+CREATE TABLE IF NOT EXISTS DB.T_ALMEVTMONTH (
+  EVTLGUID INTEGER PRIMARY KEY,
+  ACKACT INTEGER,     -- 0: nobody has yet
+  ACKMSG TEXT,
+  ACKDT TEXT,         -- UTC
+  ACKUSRID TEXT
+);
+
+-- Unused.
+CREATE TABLE IF NOT EXISTS DB.T_LGALMTRSTRCMONTH (
+  EVTLGUID INTEGER,
+  ALMUID INTEGER,
+  TRSDT TEXT,
+  TRS TEXT DEFAULT 'N'
+);
+)";
+
+const struct {
+  int field;
+  const char* prefix;
+} tableNames[] = {{LogTableIdx::_LOG_TABLE, "T_LG"},
+                  {LogTableIdx::_LOG_IMAGE_TABLE, "T_LGIMGDAT"},
+                  {LogTableIdx::_LOG_ALARM_TRACE_TABLE, "T_LGALMTRSTRC"},
+                  {LogTableIdx::_LOG_ALARM_EVENT_TABLE, "T_ALMEVT"}};
+
+std::string yearAndMonth(const ptime& time) {
+  return std::to_string(time.date().year() * 100 + time.date().month());
+}
+
+}  // namespace
+
+std::vector<LogTableIdx> monthsBetween(Connection* connection, const ptime& from, const ptime& to) {
+  std::vector<LogTableIdx> months;
+  Statement query(connection);
+  query << "SELECT * FROM T_LGTBIDX WHERE STTDT <= IFNULL(" << to << ", '9999') AND ENDDT >= IFNULL(" << from
+        << ", '') ORDER BY STTDT DESC";
+  query.each([&](const Row& row) { months.push_back(entityOf<LogTableIdx>(row)); });
+  return months;
+}
+
+LogTableIdx openMonth(Connection* connection, const ptime& time) {
+  const std::vector<LogTableIdx> known = monthsBetween(connection, time, time);
+  if (!known.empty()) return known.front();
+
+  const boost::gregorian::date day = time.date();
+  LogTableIdx month;
+  for (const auto& [field, prefix] : tableNames) month.setValue(field, prefix + yearAndMonth(time));
+  month.setValue(LogTableIdx::_START_DATETIME, ptime({day.year(), day.month(), 1}));
+  month.setValue(LogTableIdx::_END_DATETIME,
+                 ptime(day.end_of_month(), boost::posix_time::time_duration(23, 59, 59)));
+  month.setValue(LogTableIdx::_IS_CURRENT, "N");
+  createMonthTables(connection, "main", month);
+  if (!Columns(month).insert(connection, "T_LGTBIDX"))
+    throw DatabaseException(DatabaseException::_QUERY_COMPILE_ERROR);
+  return month;
+}
+
+void createMonthTables(Connection* connection, const std::string& database, const LogTableIdx& month) {
+  const std::string name = yearAndMonth(month.getValueDateTime(LogTableIdx::_START_DATETIME));
+  std::string sql = monthTables;
+  boost::replace_all(sql, "MONTH", name);
+  boost::replace_all(sql, "DB.", database + ".");
+  connection->execute(sql);
+}
+
+}  // namespace quorvex::database

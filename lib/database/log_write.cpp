@@ -1,0 +1,198 @@
+#include <algorithm>
+#include <map>
+
+#include "common/crypto/encoding.h"
+#include "data/date_time_util.h"
+#include "database/entity_row.h"
+#include "database/last_error.h"
+#include "database/log_helper.h"
+#include "database/log_month.h"
+#include "database/transaction.h"
+
+namespace quorvex::database {
+namespace {
+
+using data::DateTimeUtil;
+using data::LogEvent;
+using Records = std::vector<QX2Event>;
+
+constexpr std::uint16_t eventLogCleared = 0x4200;
+
+// The alarms in a door's status, one bit each.
+const struct {
+  std::uint16_t raised, cleared;
+  int bit;
+} doorAlarms[] = {{0x5600, 0x5700, 1},   // forced open
+                  {0x5800, 0x5900, 2},   // held open
+                  {0x6100, 0x6200, 4}};  // anti-passback
+
+QX2Event readRecord(std::string_view bytes, std::uint32_t device) {
+  QX2Event record = QX2Event::read(bytes);
+  if (!record.deviceId) record.deviceId = device;
+  // User ids are digits. A text that is none at all would make browsers drop their connection.
+  const auto printable = [](char c) { return c >= ' ' && c <= '~'; };
+  if (!std::all_of(record.userId.begin(), record.userId.end(), printable)) record.userId.clear();
+  return record;
+}
+
+// Later records outdo earlier ones, so each door needs one change.
+struct DoorChange {
+  int set = 0, clear = 0;
+
+  void add(std::uint16_t code) {
+    for (const auto& [raised, cleared, bit] : doorAlarms) {
+      if (code != raised && code != cleared) continue;
+      set = code == raised ? set | bit : set & ~bit;
+      clear |= bit;
+    }
+  }
+};
+
+bool changeDoor(Connection* connection, std::int64_t door, const DoorChange& change) {
+  if (!change.clear) return true;
+  Statement update(connection);
+  update << "UPDATE T_DR SET STA = (IFNULL(STA, 0) & ~" << change.clear << ") | " << change.set
+         << " WHERE DEL = 'N' AND DRUID = " << door;
+  return update.run();
+}
+
+struct Month {
+  data::LogTableIdx tables;
+  std::int64_t last;  // event from before
+};
+
+Month openMonthOf(Connection* connection, const ptime& time) {
+  const data::LogTableIdx tables = openMonth(connection, time);
+  Statement last(connection);
+  return {tables, (last << "SELECT MAX(EVTLGUID) FROM " << eventsOf(tables)).value<std::int64_t>()};
+}
+
+bool raiseAlerts(Connection* connection, const Month& month) {
+  Statement insert(connection);
+  insert << "INSERT INTO " << alertsOf(month.tables) << " (EVTLGUID, ACKACT) SELECT EVTLGUID, 0 FROM "
+         << eventsOf(month.tables) << " WHERE EVTLGUID > " << month.last
+         << " AND EVT IN (SELECT EVT FROM T_EVTTYP WHERE ALTBL = 'Y' AND PDFDALM = 'Y')";
+  return insert.run();
+}
+
+template <class Key, class Value, class Make>
+Value& madeOnce(std::map<Key, Value>& made, const Key& key, Make&& make) {
+  const auto found = made.find(key);
+  return found != made.end() ? found->second : made.emplace(key, make()).first->second;
+}
+
+// The records with all that follows from them, in the caller's transaction.
+bool store(Connection* connection, const Records& records) {
+  std::map<boost::gregorian::date, Month> months;  // by last day
+  std::map<std::uint32_t, LogHelper::Ids> doors;   // by device
+  std::map<std::int64_t, DoorChange> doorChanges;
+  const std::string now = DateTimeUtil::getCurrentUTCString();
+  for (const QX2Event& record : records) {
+    const ptime time = DateTimeUtil::fromPosix64(record.dateTime);
+    const Month& month =
+        madeOnce(months, time.date().end_of_month(), [&] { return openMonthOf(connection, time); });
+    const LogHelper::Ids& at = madeOnce(
+        doors, record.deviceId, [&] { return LogHelper::getDoorsOfDevice(connection, record.deviceId); });
+    const Cell door = at.size() == 1 ? Cell(at.front()) : Cell();
+    const Cell user = record.userId.empty() ? Cell() : Cell(record.userId);
+    Statement insert(connection);
+    insert << "INSERT OR IGNORE INTO " << eventsOf(month.tables)
+           << " (EVT, DEVLGIDX, DEVDT, SRVDT, DEVUID, USRID, DRUID, TNAKEY) VALUES (" << record.code << ", "
+           << record.logIndex << ", " << record.dateTime << ", " << now << ", " << record.deviceId << ", "
+           << user << ", " << door << ", " << record.tnaKey << ")";
+    if (!insert.run()) return false;
+    if (at.size() == 1) doorChanges[at.front()].add(record.code);
+  }
+  for (const auto& [day, month] : months)
+    if (!raiseAlerts(connection, month)) return false;
+  for (const auto& [door, change] : doorChanges)
+    if (!changeDoor(connection, door, change)) return false;
+  return true;
+}
+
+// Lets the next upload go on behind the records. Where records may be missing before a live one, it must not.
+bool setLastIndex(Connection* connection, std::uint32_t device, const Records& records, bool live) {
+  std::int64_t last = 0;
+  bool cleared = false;  // then the terminal may count from 1 again
+  for (const QX2Event& record : records) {
+    const bool clears = record.code == eventLogCleared && record.deviceId == device;
+    last = clears ? record.logIndex : std::max<std::int64_t>(last, record.logIndex);
+    cleared |= clears;
+  }
+  Statement update(connection);
+  update << "UPDATE T_DEV SET LSTLGID = " << last << " WHERE DEVID = " << device;
+  if (!cleared) update << " AND IFNULL(LSTLGID, 0) BETWEEN " << (live ? last - 1 : 0) << " AND " << last - 1;
+  return update.run();
+}
+
+bool storeImage(Connection* connection, const data::LogTableIdx& month, LogEvent& event,
+                const std::string& jpeg) {
+  data::ImageData& image = event.getImageData();
+  image.setValue(data::ImageData::_IMAGE_LOG_UID, event.getValue(LogEvent::_ID));
+  image.setValue(data::ImageData::_IMAGE_DATA, data::Value(crypto::base64_encode(jpeg)));
+  image.setValue(data::ImageData::_IMAGE_TYPE, "JPG");
+  Statement owner(connection);
+  owner << "UPDATE " << eventsOf(month)
+        << " SET IMGLGUID = EVTLGUID WHERE EVTLGUID = " << event.getValueInt(LogEvent::_ID);
+  return Columns(image).insert(connection, imagesOf(month).text.c_str(), Columns::SkipDuplicates) &&
+         owner.run();
+}
+
+}  // namespace
+
+std::uint32_t LogHelper::getLastLogIndex(Connection* connection, std::uint32_t device) {
+  const LastErrorHelper errors;
+  Statement last(connection);
+  return (last << "SELECT LSTLGID FROM T_DEV WHERE DEVID = " << device).value<std::uint32_t>();
+}
+
+LogHelper::Ids LogHelper::getDoorsOfDevice(Connection* connection, std::uint32_t device) {
+  const Sql devices{"(INSDEVUID, OUSDEVUID, RELDEVIDX, SNSDEVIDX, EXTBTNDEVIDX)"};
+  Statement own(connection), ofSlaves(connection);
+  own << "SELECT DRUID FROM T_DR WHERE DEL = 'N' AND " << device << " IN " << devices;
+  const Ids doors = own.list<std::int64_t>();
+  if (!doors.empty()) return doors;
+  ofSlaves << "SELECT DRUID FROM T_DR WHERE DEL = 'N' AND EXISTS (SELECT 1 FROM T_DEV WHERE PARENTDEVID = "
+           << device << " AND DEVID IN " << devices << ")";
+  return ofSlaves.list<std::int64_t>();
+}
+
+bool LogHelper::insertBulkEventLog(Connection* connection, std::uint32_t device, std::string_view records) {
+  const LastErrorHelper errors;
+  Records read;
+  for (; !records.empty(); records.remove_prefix(QX2Event::SIZE)) read.push_back(readRecord(records, device));
+  if (read.empty()) return true;
+  Transaction transaction(connection);
+  return transaction.finish(store(connection, read) && setLastIndex(connection, device, read, false));
+}
+
+std::optional<StoredEvent> LogHelper::insertEvent(Connection* connection, std::uint32_t device,
+                                                  std::string_view bytes, const std::string& jpeg) {
+  const LastErrorHelper errors;
+  const QX2Event record = readRecord(bytes, device);
+  Transaction transaction(connection);
+  if (!store(connection, {record}) || !setLastIndex(connection, device, {record}, true)) return std::nullopt;
+
+  const data::LogTableIdx month = openMonth(connection, DateTimeUtil::fromPosix64(record.dateTime));
+  Statement event(connection), type(connection);
+  event << "SELECT L.*, D.NM AS DEVNM, U.NM AS USRNM, A.EVTLGUID AS ALERT FROM " << eventsOf(month)
+        << " L LEFT JOIN " << alertsOf(month)
+        << " A ON A.EVTLGUID = L.EVTLGUID LEFT JOIN T_DEV D ON D.DEVID = L.DEVUID"
+           " LEFT JOIN T_USR U ON U.USRID = L.USRID WHERE L.DEVUID = "
+        << record.deviceId << " AND L.DEVDT = " << record.dateTime << " AND L.DEVLGIDX = " << record.logIndex
+        << " AND L.EVT = " << record.code;
+  type << "SELECT * FROM T_EVTTYP WHERE EVT = " << record.code;
+  const Row row = event.first().value();
+
+  StoredEvent stored;
+  stored.event = entityOf<LogEvent>(row);
+  stored.alert = !row.isNull("ALERT");
+  stored.type.setValue(data::EventType::_CODE, record.code);
+  if (const auto known = type.first()) read(*known, stored.type);
+  stored.doors = getDoorsOfDevice(connection, record.deviceId);
+  if (!jpeg.empty() && !storeImage(connection, month, stored.event, jpeg)) return std::nullopt;
+  transaction.finish();
+  return stored;
+}
+
+}  // namespace quorvex::database

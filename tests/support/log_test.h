@@ -1,0 +1,32 @@
+#pragma once
+
+#include "common/qx2_records.h"
+#include "data/date_time_util.h"
+#include "database/log_helper.h"
+#include "support/store_test.h"
+
+// An event as a terminal sends it: its number in the terminal's log, when, what, and who.
+inline std::string record(std::uint32_t index, const std::string& time, std::uint16_t code,
+                          const std::string& user = "", std::uint32_t device = 0) {
+  QX2Event event;
+  event.logIndex = index;
+  event.dateTime = static_cast<std::uint32_t>(quorvex::data::DateTimeUtil::toPosix64(time + "Z"));
+  event.deviceId = device;
+  event.userId = user;
+  event.code = code;
+  return event.write();
+}
+
+// Tests of what terminals report, with the terminals 1001 and 1002 and the user 7 of a group.
+class LogTest : public StoreTest {
+ protected:
+  LogTest() {
+    con->execute(
+        "INSERT INTO T_DEV (DEVID, DEVTYPUID, NM) VALUES (1001, 1, 'Gate'), (1002, 1, 'Lab');"
+        "INSERT INTO T_USR (USRID, NM, USRGRUID) VALUES ('7', 'Ann', 1)");
+  }
+
+  bool upload(const std::string& records, std::uint32_t device = 1001) {
+    return quorvex::database::LogHelper::insertBulkEventLog(con, device, records);
+  }
+};
