@@ -2,6 +2,15 @@
 
 namespace quorvex::database {
 
+std::string patternOf(const std::string& word) {
+  std::string pattern = "%";
+  for (const char c : word) {
+    if (c == '/' || c == '_') pattern += '/';
+    pattern += c;
+  }
+  return pattern + '%';
+}
+
 Statement matches(Connection* connection, const std::vector<std::string>& terms,
                   const std::vector<const char*>& columns, Terms wanted) {
   Statement condition(connection);

@@ -16,6 +16,9 @@
 
 namespace quorvex::database {
 
+// The LIKE pattern that finds a word anywhere in a text. A "%" in it still stands for anything.
+std::string patternOf(const std::string& word);
+
 enum Terms { Any, All };
 
 // Any or all of the terms, each found in one of the columns. Terms are LIKE patterns with '/' as escape;

@@ -9,6 +9,7 @@
 #include "common/logger.h"
 #include "database/connection_manager.h"
 #include "database/last_error.h"
+#include "database/search.h"
 #include "rest/web_session.h"
 #include "service/service_manager.h"
 
@@ -33,15 +34,6 @@ std::optional<std::int64_t> numberIn(const std::string& text) {
   const auto [end, error] = std::from_chars(text.data(), last, number);
   if (error != std::errc() || end != last) return std::nullopt;
   return number;
-}
-
-std::string patternOf(const std::string& word) {
-  std::string pattern = "%";
-  for (const char c : word) {
-    if (c == '/' || c == '_') pattern += '/';
-    pattern += c;
-  }
-  return pattern + '%';
 }
 
 // "name" and "name:true" sort from the last to the first, "name:false" from the first to the last.
