@@ -1,0 +1,119 @@
+#include <chrono>
+#include <thread>
+
+#include "common/configuration.h"
+#include "common/logger.h"
+#include "database/entity_row.h"
+#include "database/last_error.h"
+#include "database/log_helper.h"
+#include "database/log_month.h"
+#include "database/transaction.h"
+
+namespace quorvex::database {
+namespace {
+
+using data::LogTableIdx;
+using namespace std::chrono_literals;
+
+constexpr int portion = 1000;  // rows
+constexpr auto pause = 50ms;   // while the archive is written, nobody else can write anything
+constexpr int mostRounds = 5;
+
+struct Table {
+  Sql name, key;
+};
+
+void run(Statement& change) {
+  if (!change.run()) throw DatabaseException(DatabaseException::_QUERY_COMPILE_ERROR);
+}
+
+Statement largest(Connection* connection, const char* database, const Table& table) {
+  Statement key(connection);
+  key << "SELECT IFNULL(MAX(" << table.key << "), 0) FROM " << Sql{database} << "." << table.name;
+  return key;
+}
+
+// Copies what the archive lacks. False when the server stops meanwhile.
+bool copy(Connection* connection, const Table& table) {
+  for (;;) {
+    Statement rows(connection);
+    rows << "INSERT INTO backup." << table.name << " SELECT * FROM main." << table.name << " WHERE "
+         << table.key << " > (" << largest(connection, "backup", table) << ") ORDER BY " << table.key
+         << " LIMIT " << portion;
+    run(rows);
+    if (rows.changed() == 0) return true;
+    std::this_thread::sleep_for(pause);
+    if (Configuration::stopServer()) return false;
+  }
+}
+
+// Alerts change when they are acknowledged.
+Statement changedAlerts(Connection* connection, const Sql& alerts) {
+  Statement changed(connection);
+  changed << "SELECT * FROM main." << alerts << " EXCEPT SELECT * FROM backup." << alerts;
+  return changed;
+}
+
+bool copyMonth(Connection* connection, const LogTableIdx& month) {
+  Statement alerts(connection);
+  alerts << "INSERT OR REPLACE INTO backup." << alertsOf(month) << " "
+         << changedAlerts(connection, alertsOf(month));
+  if (!copy(connection, {eventsOf(month), {"EVTLGUID"}}) ||
+      !copy(connection, {imagesOf(month), {"IMGLGUID"}}))
+    return false;
+  run(alerts);
+  return true;
+}
+
+bool isCopied(Connection* connection, const LogTableIdx& month) {
+  for (const Table& table : {Table{eventsOf(month), {"EVTLGUID"}}, Table{imagesOf(month), {"IMGLGUID"}}})
+    if (largest(connection, "main", table).value<std::int64_t>() >
+        largest(connection, "backup", table).value<std::int64_t>())
+      return false;
+  return !changedAlerts(connection, alertsOf(month)).exists();
+}
+
+// Puts the copy in place of the month, unless something has come since. Only the main file changes, so a
+// crash leaves the month in one place or the other.
+bool replaceByCopy(Connection* connection, const LogTableIdx& month) {
+  Transaction transaction(connection);
+  if (!isCopied(connection, month)) return false;
+  Statement names(connection);
+  names << "UPDATE T_LGTBIDX SET LGTABLENM = 'backup.' || LGTABLENM,"
+           " LGIMGDATTABLENM = 'backup.' || LGIMGDATTABLENM, ALMEVTTABLENM = 'backup.' || ALMEVTTABLENM,"
+           " LGALMTRSTRCTABLENM = 'backup.' || LGALMTRSTRCTABLENM WHERE TABLEIDXUID = "
+        << month.getValueInt(LogTableIdx::_ID);
+  run(names);
+  for (const int table : {LogTableIdx::_LOG_TABLE, LogTableIdx::_LOG_IMAGE_TABLE,
+                          LogTableIdx::_LOG_ALARM_TRACE_TABLE, LogTableIdx::_LOG_ALARM_EVENT_TABLE}) {
+    Statement drop(connection);
+    drop << "DROP TABLE main." << Sql{month.getValueString(table)};
+    run(drop);
+  }
+  return transaction.finish();
+}
+
+}  // namespace
+
+void LogHelper::backupLogTables(Connection* connection, int months) {
+  const LastErrorHelper errors;
+  Statement old(connection);
+  old << "SELECT * FROM T_LGTBIDX WHERE LGTABLENM NOT LIKE 'backup.%' AND STTDT < datetime('now',"
+         " 'start of month', "
+      << std::to_string(-months) + " months"
+      << ") ORDER BY STTDT";
+  // What the archive holds must be on the disk before the main file lets go of it.
+  connection->execute("PRAGMA backup.synchronous = FULL");
+  for (const Row& row : old.rows()) {
+    const auto month = entityOf<LogTableIdx>(row);
+    createMonthTables(connection, "backup", month);
+    int round = 0;
+    do {
+      if (!copyMonth(connection, month)) return;
+    } while (!replaceByCopy(connection, month) && ++round < mostRounds);
+    if (round == mostRounds)
+      log(Warning, "SYS") << "event log: left for the next night: " << eventsOf(month).text;
+  }
+}
+
+}  // namespace quorvex::database

@@ -1,0 +1,265 @@
+#include <algorithm>
+
+#include "common/logger.h"
+#include "data/date_time_util.h"
+#include "database/entity_row.h"
+#include "database/last_error.h"
+#include "database/log_helper.h"
+#include "database/log_month.h"
+#include "database/search.h"
+
+namespace quorvex::database {
+namespace {
+
+using data::Alert;
+using data::Condition;
+using data::LogEvent;
+using data::LogEventPtr;
+using data::LogTableIdx;
+using data::Query;
+using Months = std::vector<LogTableIdx>;
+
+constexpr int noMonth = 65649;
+constexpr unsigned mostRows = 20000;
+constexpr std::size_t mostImages = 32 << 20;  // bytes in one list
+const std::string newestFirst = " ORDER BY P.DEVDT DESC";
+
+// What is wanted of the log.
+struct Search {
+  explicit Search(Connection* connection) : connection(connection), where(connection) {}
+
+  Statement& add() {  // a condition, which the caller writes
+    where << Sql{everything ? " WHERE " : " AND "};
+    everything = false;
+    return where;
+  }
+
+  Connection* const connection;
+  Statement where;
+  bool everything = true;  // there is no condition
+  std::string order;       // none: month by month
+  unsigned offset = 0, limit = 0;
+  bool total = true;
+};
+
+// A clause with a "?" for each value.
+void addClause(Search& search, const std::string& clause, const std::vector<std::string>& values) {
+  Statement& where = search.add();
+  std::size_t start = 0;
+  for (const std::string& value : values) {
+    const std::size_t mark = clause.find('?', start);
+    where << Sql{clause.substr(start, mark - start)} << value;
+    start = mark + 1;
+  }
+  where << Sql{clause.substr(start)};
+}
+
+template <class Entity>
+Search searchOf(Connection* connection, const Query& query) {
+  Search search(connection);
+  for (const Condition& condition : query.getConditions()) {
+    std::vector<std::string> values;
+    const std::string clause = Entity::getQueryFromCondition(condition, values);
+    addClause(search, clause, values);
+  }
+  for (const data::SortOrder& key : query.getOrders()) {
+    const std::string column = Entity::getQueryFromSortOrder(key);
+    if (!column.empty()) search.order += (search.order.empty() ? " ORDER BY P." : ", P.") + column;
+  }
+  search.offset = std::max(query.getOffset(), 0);
+  search.limit = std::max(query.getLimit(), 0);
+  search.total = query.getTotal();
+  return search;
+}
+
+void addTerm(Search& search, const std::string& term) {
+  search.add() << "(DEVUID IN (SELECT DEVID FROM T_DEV WHERE NM LIKE " << term
+               << " ESCAPE '/') OR USRID IN (SELECT U.USRID FROM T_USR U LEFT JOIN T_USRGR G"
+                  " ON G.USRGRUID = U.USRGRUID WHERE U.NM LIKE "
+               << term << " ESCAPE '/' OR G.NM LIKE " << term
+               << " ESCAPE '/') OR EVT IN (SELECT EVT FROM T_EVTTYP WHERE NM LIKE " << term
+               << " ESCAPE '/') OR DRUID IN (SELECT DRUID FROM T_DR WHERE NM LIKE " << term
+               << " ESCAPE '/') OR ZNUID IN (SELECT ZNUID FROM T_ZN WHERE NM LIKE " << term
+               << " ESCAPE '/'))";
+}
+
+// What there is to search in one month.
+struct Source {
+  void (*rows)(Statement& statement, const LogTableIdx& month);  // with all columns that a search may name
+  void (*count)(Statement& statement, const LogTableIdx& month);
+};
+
+const Source events{
+    [](Statement& statement, const LogTableIdx& month) { statement << "SELECT * FROM " << eventsOf(month); },
+    [](Statement& statement, const LogTableIdx& month) {
+      statement << "SELECT MAX(EVTLGUID) FROM " << eventsOf(month);
+    }};
+
+// Alerts are few, so the engine shall begin with them.
+const Source alerts{
+    [](Statement& statement, const LogTableIdx& month) {
+      statement << "SELECT A.*, L.EVT, L.DEVLGIDX, L.DEVDT, L.SRVDT, L.DEVUID, L.USRID, L.DRUID, L.ZNUID,"
+                   " L.TNAKEY, L.CRDSL, D.NM AS DEVNM, E.NM AS EVTNM, U.NM AS USRNM, G.USRGRUID,"
+                   " G.NM AS UGRNM, R.NM AS DRNM, Z.NM AS ZNNM, K.NM AS ACKUSRNM FROM "
+                << alertsOf(month) << " A CROSS JOIN " << eventsOf(month)
+                << " L ON L.EVTLGUID = A.EVTLGUID LEFT JOIN T_DEV D ON D.DEVID = L.DEVUID"
+                   " LEFT JOIN T_EVTTYP E ON E.EVT = L.EVT LEFT JOIN T_USR U ON U.USRID = L.USRID"
+                   " LEFT JOIN T_USRGR G ON G.USRGRUID = U.USRGRUID LEFT JOIN T_DR R ON R.DRUID = L.DRUID"
+                   " LEFT JOIN T_ZN Z ON Z.ZNUID = L.ZNUID LEFT JOIN T_USR K ON K.USRID = A.ACKUSRID";
+    },
+    [](Statement& statement, const LogTableIdx& month) {
+      statement << "SELECT COUNT(*) FROM " << alertsOf(month);
+    }};
+
+int countIn(const LogTableIdx& month, const Source& source, const Search& search) {
+  Statement count(search.connection);
+  if (search.everything) {
+    source.count(count, month);
+  } else {
+    count << "SELECT COUNT(*) FROM (";
+    source.rows(count, month);
+    count << ") P" << search.where;
+  }
+  return count.value<int>();
+}
+
+// The months that a page lies in, and where it begins there.
+struct Page {
+  Months months;
+  int offset, limit;
+  int total = 0;
+};
+
+// In the order of time the counts tell the few months that the page lies in. The others are not opened, nor
+// counted unless the total is wanted.
+Page findPage(const Months& months, const Source& source, const Search& search) {
+  const int limit = search.limit ? std::min(search.limit, mostRows) : mostRows;
+  const int first = search.limit ? search.offset : 0;
+  const bool byMonth = search.order.empty() || search.order == newestFirst;
+  Page page{{}, first, limit};
+  for (const LogTableIdx& month : months) {
+    if (!search.total && (!byMonth || page.total >= first + limit)) break;
+    const int count = countIn(month, source, search);
+    if (page.total + count <= first)
+      page.offset -= count;
+    else if (page.total < first + limit)
+      page.months.push_back(month);
+    page.total += count;
+  }
+  return byMonth ? page : Page{months, first, limit, page.total};
+}
+
+// The engine takes conditions, order and limit into each month, reads it by the index that fits, and stops
+// after the last row of the page.
+Statement rowsOf(const Page& page, const Source& source, const Search& search) {
+  Statement rows(search.connection);
+  Sql before{"SELECT * FROM ("};
+  for (const LogTableIdx& month : page.months) {
+    rows << before;
+    source.rows(rows, month);
+    before.text = " UNION ALL ";
+  }
+  rows << ") P" << search.where << Sql{search.order} << " LIMIT " << page.limit << " OFFSET " << page.offset;
+  return rows;
+}
+
+void warnIfCut(std::size_t rows, const Search& search) {
+  if (rows == mostRows && search.limit != mostRows)
+    log(Warning, "SYS") << "event log: only the first " << mostRows << " rows are given";
+}
+
+// Pictures, as far as they fit into the memory of a board.
+void readImages(Connection* connection, const Months& months, const std::vector<LogEventPtr>& list) {
+  std::size_t size = 0;
+  for (const LogEventPtr& event : list) {
+    if (!event->isSet(LogEvent::_IMAGE_LOG_ID)) continue;
+    const ptime time = event->getValueDateTime(LogEvent::_DEVICE_DATETIME);
+    const auto month = std::find_if(months.begin(), months.end(), [&](const LogTableIdx& month) {
+      return month.getValueDateTime(LogTableIdx::_START_DATETIME) <= time;
+    });
+    Statement image(connection);
+    image << "SELECT * FROM " << imagesOf(*month)
+          << " WHERE IMGLGUID = " << event->getValueInt(LogEvent::_IMAGE_LOG_ID);
+    if (const auto row = image.first()) read(*row, event->getImageData());
+    size += event->getImageData().getValueString(data::ImageData::_IMAGE_DATA).size();
+    if (size > mostImages) {
+      log(Warning, "SYS") << "event log: some pictures of a long list are left out";
+      return;
+    }
+  }
+}
+
+std::vector<LogEventPtr> readEvents(const Months& months, Search search, bool withImages, int& total) {
+  if (search.order.empty()) search.order = newestFirst;
+  const Page page = findPage(months, events, search);
+  total = search.total ? page.total : 0;
+  std::vector<LogEventPtr> list;
+  if (page.months.empty()) return list;
+  Statement rows(search.connection);
+  rows << "SELECT P.*, D.NM AS DEVNM, E.NM AS EVTNM, U.NM AS USRNM, G.USRGRUID, G.NM AS UGRNM FROM ("
+       << rowsOf(page, events, search)
+       << ") P LEFT JOIN T_DEV D ON D.DEVID = P.DEVUID LEFT JOIN T_EVTTYP E ON E.EVT = P.EVT"
+          " LEFT JOIN T_USR U ON U.USRID = P.USRID LEFT JOIN T_USRGR G ON G.USRGRUID = U.USRGRUID"
+       << Sql{search.order};
+  rows.each([&](const Row& row) { list.push_back(std::make_shared<LogEvent>(entityOf<LogEvent>(row))); });
+  warnIfCut(list.size(), search);
+  if (withImages) readImages(search.connection, page.months, list);
+  return list;
+}
+
+Months monthsOf(Connection* connection, const ptime& from = {}, const ptime& to = {}) {
+  Months months = monthsBetween(connection, from, to);
+  if (months.empty()) throw DatabaseException(noMonth);
+  return months;
+}
+
+// The months that a condition on the terminals' time leaves.
+Months monthsOf(Connection* connection, const Query& query) {
+  ptime from, to;
+  for (const Condition& condition : query.getConditions()) {
+    if (condition.getColumn() != "datetime" || condition.getOperation() != Condition::Between ||
+        condition.getValues().size() < 2)
+      continue;
+    from = data::DateTimeUtil::fromRfc3339String(condition.getValues()[0]);
+    to = data::DateTimeUtil::fromRfc3339String(condition.getValues()[1]);
+  }
+  return monthsOf(connection, from, to);
+}
+
+}  // namespace
+
+std::vector<LogEventPtr> LogHelper::getEvents(Connection* connection, const Terms& terms, unsigned offset,
+                                              unsigned limit, int& total) {
+  const LastErrorHelper errors;
+  Search search(connection);
+  for (const std::string& term : terms) addTerm(search, term);
+  search.offset = offset;
+  search.limit = limit;
+  return readEvents(monthsOf(connection), search, true, total);
+}
+
+std::vector<LogEventPtr> LogHelper::getEvents(Connection* connection, const Query& query, int& total) {
+  const LastErrorHelper errors;
+  const std::vector<std::string>& columns = query.getColumns();
+  const bool withImages = columns.empty() || std::count(columns.begin(), columns.end(), "image_id") > 0;
+  return readEvents(monthsOf(connection, query), searchOf<LogEvent>(connection, query), withImages, total);
+}
+
+std::vector<data::AlertPtr> LogHelper::getAlerts(Connection* connection, const Query& query, int& total) {
+  const LastErrorHelper errors;
+  Search search = searchOf<Alert>(connection, query);
+  for (const std::string& word : query.getSearchText()) addTerm(search, patternOf(word));
+  search.total = true;
+  const Page page = findPage(monthsOf(connection), alerts, search);
+  total = page.total;
+  std::vector<data::AlertPtr> list;
+  if (page.months.empty()) return list;
+  rowsOf(page, alerts, search).each([&](const Row& row) {
+    list.push_back(std::make_shared<Alert>(entityOf<Alert>(row)));
+    read(row, list.back()->getLogEvent());
+  });
+  warnIfCut(list.size(), search);
+  return list;
+}
+
+}  // namespace quorvex::database
