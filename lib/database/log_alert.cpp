@@ -78,12 +78,12 @@ bool LogHelper::updateAlert(Connection* connection, Alert& alert) {
   if (time.is_special()) throw DatabaseException(invalidArgument, "Invalid Log Datetime");
   const std::vector<LogTableIdx> months = monthsBetween(connection, time, time);
   if (months.empty()) throw DatabaseException(invalidArgument, "no log data");
-  const auto value = [&](int index) { return cellOf(alert, *Alert::fields().at(index)); };
   Statement update(connection);
   update << "UPDATE " << alertsOf(months.front())
-         << " SET ACKDT = datetime('now'), ACKMSG = " << value(Alert::_ACK_MESSAGE)
-         << ", ACKACT = " << value(Alert::_ACK_ACTION) << ", ACKUSRID = " << value(Alert::_ACK_USER)
-         << " WHERE EVTLGUID = " << value(Alert::_EVENT_ID);
+         << " SET ACKDT = datetime('now'), ACKMSG = " << cellOf(alert, Alert::_ACK_MESSAGE)
+         << ", ACKACT = " << cellOf(alert, Alert::_ACK_ACTION)
+         << ", ACKUSRID = " << cellOf(alert, Alert::_ACK_USER)
+         << " WHERE EVTLGUID = " << cellOf(alert, Alert::_EVENT_ID);
   return update.run();
 }
 
@@ -124,13 +124,12 @@ bool LogHelper::isExistEventType(Connection* connection, int code) {
 }
 
 bool LogHelper::UpdateEventType(Connection* connection, const EventType& type) {
-  LastErrorHelper errors;
+  const LastErrorHelper errors;
   const std::int64_t code = type.getValueInt(EventType::_CODE);
   if (code < 1) throw DatabaseException(invalidArgument);
   Columns columns;
   for (const int index : {EventType::_ENABLE_ALERT, EventType::_ALERT_NAME, EventType::_ALERT_MESSAGE}) {
-    const data::Field& field = *EventType::fields().at(index);
-    if (type.isSet(index)) columns.set(field.column, cellOf(type, field));
+    if (type.isSet(index)) columns.set(EventType::fields().at(index)->column, cellOf(type, index));
   }
   if (columns.empty()) throw DatabaseException(DatabaseException::_QUERY_COMPILE_ERROR, "nothing to change");
   Statement update(connection);

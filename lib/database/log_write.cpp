@@ -3,6 +3,7 @@
 
 #include "common/crypto/encoding.h"
 #include "data/date_time_util.h"
+#include "database/door_helper.h"
 #include "database/entity_row.h"
 #include "database/last_error.h"
 #include "database/log_helper.h"
@@ -48,14 +49,6 @@ struct DoorChange {
   }
 };
 
-bool changeDoor(Connection* connection, std::int64_t door, const DoorChange& change) {
-  if (!change.clear) return true;
-  Statement update(connection);
-  update << "UPDATE T_DR SET STA = (IFNULL(STA, 0) & ~" << change.clear << ") | " << change.set
-         << " WHERE DEL = 'N' AND DRUID = " << door;
-  return update.run();
-}
-
 struct Month {
   data::LogTableIdx tables;
   std::int64_t last;  // event from before
@@ -81,10 +74,11 @@ Value& madeOnce(std::map<Key, Value>& made, const Key& key, Make&& make) {
   return found != made.end() ? found->second : made.emplace(key, make()).first->second;
 }
 
-// The records with all that follows from them, in the caller's transaction.
-bool store(Connection* connection, const Records& records) {
+using DoorsOf = std::map<std::uint32_t, LogHelper::Ids>;  // by device
+
+// Stores the records with all that follows from them, in the caller's transaction, and finds their doors.
+bool store(Connection* connection, const Records& records, DoorsOf& doors) {
   std::map<boost::gregorian::date, Month> months;  // by last day
-  std::map<std::uint32_t, LogHelper::Ids> doors;   // by device
   std::map<std::int64_t, DoorChange> doorChanges;
   const std::string now = DateTimeUtil::getCurrentUTCString();
   for (const QX2Event& record : records) {
@@ -106,7 +100,8 @@ bool store(Connection* connection, const Records& records) {
   for (const auto& [day, month] : months)
     if (!raiseAlerts(connection, month)) return false;
   for (const auto& [door, change] : doorChanges)
-    if (!changeDoor(connection, door, change)) return false;
+    if (change.clear && !DoorHelper::updateDoorStatus(connection, door, change.set, change.clear))
+      return false;
   return true;
 }
 
@@ -138,6 +133,17 @@ bool storeImage(Connection* connection, const data::LogTableIdx& month, LogEvent
          owner.run();
 }
 
+// Doors of which one device is like that.
+LogHelper::Ids doorsWith(const Statement& device) {
+  Statement doors(device.connection());
+  Sql before{"SELECT DRUID FROM T_DR WHERE DEL = 'N' AND ("};
+  for (const char* const column : {"INSDEVUID", "OUSDEVUID", "RELDEVIDX", "SNSDEVIDX", "EXTBTNDEVIDX"}) {
+    doors << before << Sql{column} << device;
+    before.text = " OR ";
+  }
+  return (doors << ")").list<std::int64_t>();
+}
+
 }  // namespace
 
 std::uint32_t LogHelper::getLastLogIndex(Connection* connection, std::uint32_t device) {
@@ -147,14 +153,11 @@ std::uint32_t LogHelper::getLastLogIndex(Connection* connection, std::uint32_t d
 }
 
 LogHelper::Ids LogHelper::getDoorsOfDevice(Connection* connection, std::uint32_t device) {
-  const Sql devices{"(INSDEVUID, OUSDEVUID, RELDEVIDX, SNSDEVIDX, EXTBTNDEVIDX)"};
-  Statement own(connection), ofSlaves(connection);
-  own << "SELECT DRUID FROM T_DR WHERE DEL = 'N' AND " << device << " IN " << devices;
-  const Ids doors = own.list<std::int64_t>();
+  Statement own(connection), slaves(connection), ofSlaves(connection);
+  const Ids doors = doorsWith(own << " = " << device);
   if (!doors.empty()) return doors;
-  ofSlaves << "SELECT DRUID FROM T_DR WHERE DEL = 'N' AND EXISTS (SELECT 1 FROM T_DEV WHERE PARENTDEVID = "
-           << device << " AND DEVID IN " << devices << ")";
-  return ofSlaves.list<std::int64_t>();
+  slaves << "SELECT DEVID FROM T_DEV WHERE PARENTDEVID = " << device;
+  return doorsWith(ofSlaves << " IN " << slaves.list<std::int64_t>());
 }
 
 bool LogHelper::insertBulkEventLog(Connection* connection, std::uint32_t device, std::string_view records) {
@@ -162,16 +165,19 @@ bool LogHelper::insertBulkEventLog(Connection* connection, std::uint32_t device,
   Records read;
   for (; !records.empty(); records.remove_prefix(QX2Event::SIZE)) read.push_back(readRecord(records, device));
   if (read.empty()) return true;
+  DoorsOf doors;
   Transaction transaction(connection);
-  return transaction.finish(store(connection, read) && setLastIndex(connection, device, read, false));
+  return transaction.finish(store(connection, read, doors) && setLastIndex(connection, device, read, false));
 }
 
 std::optional<StoredEvent> LogHelper::insertEvent(Connection* connection, std::uint32_t device,
                                                   std::string_view bytes, const std::string& jpeg) {
   const LastErrorHelper errors;
   const QX2Event record = readRecord(bytes, device);
+  DoorsOf doors;
   Transaction transaction(connection);
-  if (!store(connection, {record}) || !setLastIndex(connection, device, {record}, true)) return std::nullopt;
+  if (!store(connection, {record}, doors) || !setLastIndex(connection, device, {record}, true))
+    return std::nullopt;
 
   const data::LogTableIdx month = openMonth(connection, DateTimeUtil::fromPosix64(record.dateTime));
   Statement event(connection), type(connection);
@@ -189,7 +195,7 @@ std::optional<StoredEvent> LogHelper::insertEvent(Connection* connection, std::u
   stored.alert = !row.isNull("ALERT");
   stored.type.setValue(data::EventType::_CODE, record.code);
   if (const auto known = type.first()) read(*known, stored.type);
-  stored.doors = getDoorsOfDevice(connection, record.deviceId);
+  stored.doors = doors[record.deviceId];
   if (!jpeg.empty() && !storeImage(connection, month, stored.event, jpeg)) return std::nullopt;
   transaction.finish();
   return stored;

@@ -31,4 +31,35 @@ TEST_F(LogTest, ALiveEventBecomesANoticeAndAnAlert) {
   EXPECT_FALSE(EventManager::handleEvent(con, 1001, "half a record"));
 }
 
+TEST_F(LogTest, AnAlarmSetThatMatchesGetsItsActionWithAMessage) {
+  con->execute(
+      "INSERT INTO T_DR (DRUID, NM, INSDEVUID) VALUES (5, 'Yard', 1002);"
+      "INSERT INTO T_ALMMSG (NM, MSG) VALUES (NULL, 'Call the guard');"
+      "INSERT INTO T_ALMACT (ALMUID, NM, DEVUID, RELIDX, ALMMSGUID) VALUES (8, 'Siren', 1001, 1, 1), (9, "
+      "NULL, NULL, NULL, NULL);"
+      "INSERT INTO T_ALMSET (ALMSETUID, NM, PRIO, SCHUID, ALMTYP, ALMACTUID)"
+      " VALUES (1, 'Break-in', 2, 1, 2, 8), (2, 'Never', 0, 0, 1, 9), (3, 'Log', 0, NULL, 1, 9), (4, "
+      "'Other', 0, NULL, 2, 9);"
+      "INSERT INTO T_ALMSETOBJ VALUES (1, 5), (2, 1002), (3, 1002), (4, 1002);"
+      "INSERT INTO T_ALMSETEVT (EVT, ALMSETUID) VALUES (22016, 1), (22016, 2), (22016, 3), (22016, 4)");
+  const auto notices = EventManager::handleEvent(con, 1002, record(1, "2015-03-04T05:06:07", 22016, "8"));
+  ASSERT_TRUE(notices);
+  ASSERT_EQ(notices->triggers.size(), 2u);
+  auto [notice, action] = notices->triggers[0];
+  EXPECT_EQ(notice.get_child("TriggerAction.event_id"), notices->event.get_child("Event"));
+  notice.get_child("TriggerAction").erase("event_id");
+  const std::string event = "2015-03-04 05:06:07 UTC, FORCED_OPEN_ALARM, Lab (1002), 8";
+  const std::string siren =
+      R"({"id":"8","name":"Siren","device_action_id":{"device_id":{"id":"1001"},"relay_index":"1"},)"
+      R"("alarm_display_message":{"id":"1","name":"Break-in","message":"Call the guard\n)" +
+      event + "\"}}";
+  EXPECT_EQ(quorvex::writeJson(action, false), siren + "\n");
+  EXPECT_EQ(quorvex::writeJson(notice, false),
+            R"({"TriggerAction":{"id":"1","name":"Break-in","priority":"2","trigger":{"source_type":"2"},)"
+            R"("schedule_id":{"id":"1","name":"Always"},"action":)" +
+                siren + "}}\n");
+  EXPECT_EQ(quorvex::writeJson(notices->triggers[1].second, false),
+            R"({"id":"9","alarm_display_message":{"id":"0","name":"Log","message":")" + event + "\"}}\n");
+}
+
 }  // namespace
