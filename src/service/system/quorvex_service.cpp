@@ -5,6 +5,7 @@
 #include "common/configuration.h"
 #include "common/logger.h"
 #include "database/connection_manager.h"
+#include "database/database_exception.h"
 #include "rest/web_session.h"
 #include "service/service_manager.h"
 #include "service/system/stored_keys.h"
@@ -36,7 +37,15 @@ void QuorvexService::request(ServiceTaskPtr task) {
 }
 
 void QuorvexService::handleRequest(const ServiceTaskPtr& task) {
-  log(Warning, "SYS") << "command is not defined: " << task->command();
+  try {
+    handler_.handleRequest(task);
+  } catch (const quorvex::database::DatabaseException& e) {
+    log(Error, "SYS") << "error : " << e.what();
+    task->setResponseCode(e.errorCode());
+  } catch (const std::exception& e) {
+    log(Error, "SYS") << "error : " << e.what();
+    task->setResponseCode(1000);
+  }
   if (task->sync()) ServiceManager::instance()->postResponse(task);
 }
 

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "service/service_base.h"
+#include "service/system/quorvex_task_handler.h"
 #include "service/work_queue.h"
 
 // The system's own work: its keys, the first log-in, and what must be done again and again.
@@ -19,5 +20,6 @@ class QuorvexService : public ServiceBase, public std::enable_shared_from_this<Q
   void restoreConnections();
   void removeExpiredSessions();
 
+  QuorvexTaskHandler handler_;
   WorkQueue queue_;
 };

@@ -1,0 +1,82 @@
+#include "service/system/quorvex_task_handler.h"
+
+#include "common/logger.h"
+#include "database/alarm_helper.h"
+#include "database/connection_manager.h"
+#include "monitoring/event_alarm.h"
+#include "service/service_manager.h"
+
+using namespace quorvex;
+using data::AlarmAction;
+using data::AlarmSmtp;
+using data::OutputSignal;
+using database::AlarmHelper;
+
+namespace {
+
+// The relay that the action switches, as the device service takes it; empty when there is none.
+ptree outputOf(AlarmAction& action) {
+  const std::int64_t device = action.getValueInt(AlarmAction::_DEVUID);
+  if (device == 0 || !action.getOutputSignal().isSet(OutputSignal::_ID)) return {};
+  ptree output, rows, result;
+  output.put("output_type", 1);
+  output.put("output_device_id.id", device);
+  output.put("output_relay", action.getValueInt(AlarmAction::_OUPRLYIDX));
+  action.getOutputSignal().save(output.put_child("output_signal_id", ptree()));
+  rows.push_back({"", output});
+  result.put("ActionCollection.total", 1);
+  result.put_child("ActionCollection.rows", rows);
+  return result;
+}
+
+}  // namespace
+
+QuorvexTaskHandler::QuorvexTaskHandler() {
+  mails_.start(1);
+}
+
+QuorvexTaskHandler::~QuorvexTaskHandler() {
+  mails_.stop();
+  if (waitingMails_ > 0) log(Warning, "SYS") << "alarm mails that were not sent: " << waitingMails_;
+}
+
+void QuorvexTaskHandler::handleRequest(const ServiceTaskPtr& task) {
+  switch (task->command()) {
+    case TASK_EXECUTE_TRIGGER_ACTION:
+      executeTriggerAction(task);
+      break;
+    default:
+      log(Warning, "SYS") << "command is not defined: " << task->command();
+  }
+  log(Info, "DBG") << "void QuorvexTaskHandler::handleRequest(ServiceTaskPtr) - complete";
+}
+
+void QuorvexTaskHandler::executeTriggerAction(const ServiceTaskPtr& task) {
+  auto action = data::fromJson<AlarmAction>(task->parameter());
+  const ptree output = outputOf(action);
+  if (!output.empty()) {
+    const ServiceTaskPtr run = ServiceTask::createTask(TASK_RUN_ACTION);
+    run->setParameter(output);
+    ServiceManager::instance()->postRequest(run);
+    task->setResult(output);
+  }
+  if (action.getAlarmEmails().empty()) return;
+  ++waitingMails_;
+  mails_.post([this, action] {
+    --waitingMails_;
+    mail(action);
+  });
+}
+
+// The task carries no password, so the server is read again. Without one of its own, the action takes the
+// first.
+void QuorvexTaskHandler::mail(AlarmAction action) {
+  database::Connection* const connection = database::ConnectionManager::get()->connectionFroQuorvex();
+  AlarmSmtp& smtp = action.getAlarmSmtp();
+  smtp = AlarmHelper::getAlarmSmtp(connection, smtp.getValueInt(AlarmSmtp::_ID));
+  if (!smtp.isSet(AlarmSmtp::_ID)) {
+    const std::vector<AlarmSmtp> all = AlarmHelper::getAlarmSmtps(connection);
+    if (!all.empty()) smtp = all.front();
+  }
+  monitoring::EventAlarm::executeAction(action);
+}

@@ -1,0 +1,99 @@
+#include "database/alarm_helper.h"
+#include "service/service_manager.h"
+#include "service/system/quorvex_task_handler.h"
+#include "support/mail_server.h"
+#include "support/site_test.h"
+
+using namespace quorvex;
+
+namespace {
+
+// Notes what the device service is asked to do.
+struct Relays : ServiceBase {
+  int id() const override { return Device; }
+  void request(ServiceTaskPtr task) override {
+    asked += std::to_string(task->command()) + writeJson(task->parameter(), false);
+  }
+  void response(ServiceTaskPtr) override {}
+  std::string asked;
+};
+
+class TriggerActionTest : public SiteTest {
+ protected:
+  TriggerActionTest() { ServiceManager::instance()->registerService(relays_); }
+  ~TriggerActionTest() override { ServiceManager::instance()->unregisterService(ServiceBase::Device); }
+
+  // The relays that are switched for the action.
+  std::string execute(QuorvexTaskHandler& handler, const std::string& action) {
+    const auto task = ServiceTask::createTask(TASK_EXECUTE_TRIGGER_ACTION);
+    task->setParameter(parseJson(action));
+    relays_->asked.clear();
+    handler.handleRequest(task);
+    return relays_->asked;
+  }
+
+  // The mail server of a setting.
+  void addServer(int port, int security = 0) {
+    data::AlarmSmtp smtp = data::fromJson<data::AlarmSmtp>(parseJson(
+        R"({"smtp_server_addr": "localhost", "smtp_username": "u", "smtp_password": "p", "smtp_sender": "door@site"})"));
+    smtp.setValue(data::AlarmSmtp::_SMTPSRVPT, port);
+    smtp.setValue(data::AlarmSmtp::_SMTPSEC, security);
+    ASSERT_TRUE(database::AlarmHelper::insertAlarmSmtp(connection(), smtp));
+  }
+
+  const std::shared_ptr<Relays> relays_ = std::make_shared<Relays>();
+};
+
+// An action with one relay, or with none when the signal has no id, and two recipients.
+std::string action(int smtp, const std::string& signal) {
+  return R"({"smtp_id": {"id": )" + std::to_string(smtp) +
+         R"(}, "device_action_id": {"device_id": {"id": "1001"}, "relay_index": "1", "relay_signal_id": )" +
+         signal +
+         R"(}, "email_action_id": {"receipients": ["nobody@site", "ann@site"]},)"
+         R"( "alarm_display_message": {"name": "Night", "message": "Forced open"}})";
+}
+const std::string pulse = R"({"id":"3","name":"pulse","count":"2"})";
+const std::string switched =
+    R"(328{"ActionCollection":{"total":"1","rows":[{"output_type":"1","output_device_id":{"id":"1001"},"output_relay":"1","output_signal_id":)" +
+    pulse + "}]}}\n";
+
+TEST_F(TriggerActionTest, SwitchesTheRelayAndMailsTheMessage) {
+  QuorvexTaskHandler handler;
+  for (const auto security :
+       {MailServer::Security::Plain, MailServer::Security::Tls, MailServer::Security::StartTls}) {
+    MailServer server(security);
+    addServer(server.port(), security);
+    EXPECT_EQ(execute(handler, action(security + 1, pulse)), switched);
+    const std::string heard = server.heard();
+    for (const char* const line : {"RCPT TO:<nobody@site>\n", "RCPT TO:<ann@site>\nDATA\n", "B?TmlnaHQ=?=\n",
+                                   "\nRm9yY2VkIG9wZW4=\n.\n"})
+      EXPECT_NE(heard.find(line), std::string::npos) << line << heard;
+  }
+}
+
+TEST_F(TriggerActionTest, AMissingMailServerIsReplacedByTheFirst) {
+  QuorvexTaskHandler handler;
+  MailServer server(MailServer::Security::Plain);
+  addServer(server.port());
+  addServer(1);
+  EXPECT_EQ(execute(handler, action(7, "{}")), "") << "no signal, no relay";
+  EXPECT_NE(server.heard().find("RCPT TO:<ann@site>\nDATA\n"), std::string::npos);
+}
+
+TEST_F(TriggerActionTest, ADeadMailServerHoldsUpNothing) {
+  boost::asio::io_context context;
+  boost::asio::ip::tcp::acceptor dead(context, {boost::asio::ip::address_v4::loopback(), 0});
+  addServer(dead.local_endpoint().port());
+  auto handler = std::make_unique<QuorvexTaskHandler>();
+  EXPECT_EQ(execute(*handler, action(1, pulse)), switched);
+  const auto link = dead.accept();
+  EXPECT_EQ(execute(*handler, action(1, pulse)), switched);
+
+  Configuration::stopServer(true);
+  const auto start = std::chrono::steady_clock::now();
+  handler.reset();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+  Configuration::stopServer(false);
+}
+
+}  // namespace
