@@ -15,6 +15,7 @@
 
 using namespace quorvex::database;
 using quorvex::data::IJSONSerializable;
+using quorvex::data::Query;
 using quorvex::data::SortOrder;
 
 namespace rest {
@@ -154,6 +155,12 @@ ListQuery getListQuery(const WebRequest& request) {
   query.limit = count("limit");
   const std::string group = getParameter(request, "group_id");
   if (!group.empty()) query.group = toRow(group);
+  return query;
+}
+
+Query loadQuery(const WebRequest& request) {
+  Query query;
+  require(IJSONSerializable::deserialize("Query", query, request.json()), 103);
   return query;
 }
 

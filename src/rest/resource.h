@@ -75,6 +75,9 @@ struct ListQuery {
 };
 ListQuery getListQuery(const WebRequest& request);
 
+// What the body of a search asks for. Without it the operation ends with 103.
+quorvex::data::Query loadQuery(const WebRequest& request);
+
 // --- Bodies
 
 // Loads the object under the root key. Without one, or with a bad one, the operation ends with 700, or 701

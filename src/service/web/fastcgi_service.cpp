@@ -125,13 +125,13 @@ class PendingRequestHandler : public WebRequestHandler {
   bool verifyPermission(const WebRequest&) const override { return true; }
 
   void assignMapper() override {
-    const Operation find = [this](WebRequest& request) {
+    const auto find = [this](WebRequest& request) {
       const auto task = static_cast<int>(rest::toNumber(request.id, 30));
       rest::require(task != 0, 103);
       request.response.setTaskId(task);
       rest::require(service_.isPending(task), 1024);
     };
-    assign(".*/api/pending_request.*", {find, find, find, find, find});
+    assign(".*/api/pending_request.*", rest::anyMethod(find));
   }
 
  private:
