@@ -8,12 +8,14 @@
 namespace quorvex::database {
 namespace {
 
+// An operator may have deleted himself with what he did.
 bool add(Connection* connection, const std::string& userId, char change, const std::string& target,
          const std::string& description) {
   Statement row(connection);
   row << "INSERT INTO T_ADT (USRUID, TARGET, DSCR, MODFLG, MODDT) SELECT USRUID, " << target << ", "
       << description << ", " << std::string(1, change) << ", " << data::DateTimeUtil::getCurrentTimeString()
-      << " FROM T_USR WHERE USRID = " << userId;
+      << " FROM T_USR WHERE USRUID = IFNULL((SELECT USRUID FROM T_USR WHERE USRID = " << userId
+      << "), (SELECT MAX(USRUID) FROM T_USR WHERE DELUSRID = " << userId << "))";
   return row.run();
 }
 

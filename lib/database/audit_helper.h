@@ -5,8 +5,8 @@
 
 namespace quorvex::database {
 
-// The record of what operators do, which only grows. Operators are named by their user ids; nothing is
-// written for one who is not there.
+// The record of what operators do, which only grows. Operators are named by their user ids, even when
+// they have been deleted; nothing is written for one who was never there.
 class AuditHelper {
  public:
   // Log-on and log-off of one session bear the same digest of its id. The id itself is a secret.

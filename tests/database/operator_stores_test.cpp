@@ -118,6 +118,12 @@ TEST_F(OperatorStoresTest, TheAuditTellsWhoChangedWhat) {
   EXPECT_EQ(table("SELECT COUNT(*), COUNT(DISTINCT DSCR), SUM(DSCR LIKE '%secret%') FROM T_ADT"
                   " WHERE DSCR LIKE 'session-id:{%}'"),
             "2 1 0");
+
+  // Whoever deletes himself is recorded too.
+  const std::string rows = table("SELECT COUNT(*) FROM T_ADT");
+  con->execute("UPDATE T_USR SET DEL = 'Y', DELUSRID = USRID, USRID = NULL WHERE USRID = '7'");
+  ASSERT_TRUE(AuditHelper::create(con, "7", AuditHelper::Deleted, "User", "all"));
+  EXPECT_NE(table("SELECT COUNT(*) FROM T_ADT"), rows);
 }
 
 }  // namespace quorvex::database
