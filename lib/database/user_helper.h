@@ -41,11 +41,12 @@ class UserHelper {
   static bool softDelete(Connection* connection, const Uids& uids);
 
   enum Parts : unsigned {
-    WithCredentials = 1,
-    WithCards = 2,
-    WithGroups = 4,
-    WithPhoto = 8,
-    Everything = 15
+    WithCredentials = 1,  // without their templates they can only be counted
+    WithTemplates = 2,
+    WithCards = 4,
+    WithGroups = 8,
+    WithPhoto = 16,
+    Everything = 31
   };
   // Users by row, in the given order and with these parts. Deleted users are left out.
   static std::vector<data::UserPtr> read(Connection* connection, const Uids& uids,

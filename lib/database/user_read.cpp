@@ -18,17 +18,18 @@ using data::UserPtr;
 using Uids = UserHelper::Uids;
 using Users = EntitiesById<User>;
 
-void readCredentials(Connection* connection, const Uids& uids, const Users& users) {
+void readCredentials(Connection* connection, const Uids& uids, const Users& users, bool templates) {
+  const Sql columns{templates ? "*" : "USRUID"};
   Statement modes(connection), fingers(connection), faces(connection);
   modes << "SELECT * FROM T_USROPRMD WHERE USRUID IN " << uids;
   users.attach(modes, [](User& user, const Row& row) {
     user.getOperationModes().push_back(entityOf<data::OperationMode>(row));
   });
-  fingers << "SELECT * FROM T_FNGPTMPL WHERE USRUID IN " << uids << " ORDER BY FNGPUID";
+  fingers << "SELECT " << columns << " FROM T_FNGPTMPL WHERE USRUID IN " << uids << " ORDER BY FNGPUID";
   users.attach(fingers, [](User& user, const Row& row) {
     user.getFingerprints().push_back(entityOf<data::Fingerprint>(row));
   });
-  faces << "SELECT * FROM T_FCTMPL WHERE USRUID IN " << uids << " ORDER BY FCTMPLUID";
+  faces << "SELECT " << columns << " FROM T_FCTMPL WHERE USRUID IN " << uids << " ORDER BY FCTMPLUID";
   users.attach(faces, [](User& user, const Row& row) {
     user.getFaceTemplate().push_back(entityOf<data::FaceTemplate>(row));
   });
@@ -91,7 +92,7 @@ std::vector<UserPtr> UserHelper::read(Connection* connection, const Uids& uids, 
   Statement rows(connection);
   rows << "SELECT * FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRUID IN " << uids;
   const Users users("USRUID", rows);
-  if (parts & WithCredentials) readCredentials(connection, uids, users);
+  if (parts & WithCredentials) readCredentials(connection, uids, users, parts & WithTemplates);
   if (parts & WithCards) readCards(connection, uids, users);
   if (parts & WithGroups) readGroups(connection, uids, users);
   if (parts & WithPhoto) readPhotos(connection, uids, users);
