@@ -19,27 +19,35 @@ namespace {
 constexpr int withoutNumber = 131095, numberTaken = 65651, invalidParameters = 65638;
 constexpr int csnWiegand = 1;
 
-// The holders get a new version, or their terminals would go on accepting the cards.
-bool deleteWhere(Connection* connection, const Statement& condition) {
+// Of these users those whom the operator reaches.
+CardHelper::Ids reachable(Connection* connection, const UserHelper::Ids& users,
+                          const std::string& operatorId) {
+  return UserHelper::uidsOf(connection, UserHelper::getEditableUserIds(connection, users, operatorId));
+}
+
+// The holders get a new version, or their terminals would go on accepting the cards. A card that its holder
+// keeps stays.
+bool deleteWhere(Connection* connection, const Statement& condition, const std::string& operatorId) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
   Statement holders(connection), assignments(connection), cards(connection);
-  holders << "SELECT DISTINCT USRUID FROM T_USRCRD WHERE " << condition;
-  const CardHelper::Ids uids = holders.list<std::int64_t>();
-  assignments << "DELETE FROM T_USRCRD WHERE " << condition;
-  cards << "DELETE FROM T_CRD WHERE " << condition;
+  holders << "SELECT USRID FROM T_USR WHERE USRUID IN (SELECT USRUID FROM T_USRCRD WHERE " << condition
+          << ")";
+  const CardHelper::Ids uids = reachable(connection, holders.list<std::string>(), operatorId);
+  assignments << "DELETE FROM T_USRCRD WHERE USRUID IN " << uids << " AND " << condition;
+  cards << "DELETE FROM T_CRD WHERE CRDUID NOT IN (SELECT CRDUID FROM T_USRCRD) AND " << condition;
   return transaction.finish(assignments.run() && cards.run() && UserHelper::updateModified(connection, uids));
 }
 
 }  // namespace
 
-bool CardHelper::createCard(Connection* connection, Card& card) {
+bool CardHelper::createCard(Connection* connection, Card& card, const std::string& operatorId) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
   if (isExistCard(connection, card)) throw DatabaseException(numberTaken);
   if (!createBulkCard(connection, card)) return false;
   if (!card.getUser().isSet(User::_USER_ID)) return transaction.finish();
-  const Ids holder = UserHelper::uidsOf(connection, {card.getUser().getValueString(User::_USER_ID)});
+  const Ids holder = reachable(connection, {card.getUser().getValueString(User::_USER_ID)}, operatorId);
   return transaction.finish(!holder.empty() && assignCard(connection, card, holder.front()) &&
                             UserHelper::updateModified(connection, holder));
 }
@@ -64,12 +72,12 @@ bool CardHelper::isExistCard(Connection* connection, Card& card) {
   return id != 0;
 }
 
-bool CardHelper::deleteCards(Connection* connection, const Ids& ids) {
-  return deleteWhere(connection, Statement(connection) << "CRDUID IN " << ids);
+bool CardHelper::deleteCards(Connection* connection, const Ids& ids, const std::string& operatorId) {
+  return deleteWhere(connection, Statement(connection) << "CRDUID IN " << ids, operatorId);
 }
 
-bool CardHelper::deleteAllCards(Connection* connection) {
-  return deleteWhere(connection, Statement(connection) << "1");
+bool CardHelper::deleteAllCards(Connection* connection, const std::string& operatorId) {
+  return deleteWhere(connection, Statement(connection) << "1", operatorId);
 }
 
 std::vector<Card> CardHelper::getCards(Connection* connection, const Terms& terms, unsigned offset,

@@ -6,6 +6,9 @@
 namespace quorvex::database {
 
 // The store of cards and of the blacklist: the cards that terminals refuse.
+//
+// A card is a part of its holder: where an operation takes an operator's user id, it neither gives one to nor
+// takes one from users that he doesn't reach. "" stands for the system, as in UserHelper.
 class CardHelper {
  public:
   using Ids = std::vector<std::int64_t>;
@@ -14,13 +17,13 @@ class CardHelper {
   // Writes the new id into the card, and gives the card to its user when it names one. Throws
   //   a DataException 131095 without a card number, 65651 for one that is taken,
   //   65638 for a CSN Wiegand card without a format.
-  static bool createCard(Connection* connection, data::Card& card);
+  static bool createCard(Connection* connection, data::Card& card, const std::string& operatorId);
   // One card of an import: whose number is known to be new, and which is given to nobody yet.
   static bool createBulkCard(Connection* connection, data::Card& card);
   // Whether there is a card with this number. Writes its id into the card, or 0.
   static bool isExistCard(Connection* connection, data::Card& card);
-  static bool deleteCards(Connection* connection, const Ids& ids);
-  static bool deleteAllCards(Connection* connection);
+  static bool deleteCards(Connection* connection, const Ids& ids, const std::string& operatorId);
+  static bool deleteAllCards(Connection* connection, const std::string& operatorId);
 
   enum : int { _ANY_STATUS = 99 };
   // Terms are LIKE patterns, each of which must be found in the card's number, the name or user id of its

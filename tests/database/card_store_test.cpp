@@ -22,10 +22,10 @@ class CardStoreTest : public StoreTest {
   }
 
   // The new id, 0 for a failure, or the code of the refusal.
-  std::int64_t create(const std::string& json) {
+  std::int64_t create(const std::string& json, const std::string& operatorId = "") {
     Card card = data::fromJson<Card>(parseJson(json));
     try {
-      return CardHelper::createCard(con, card) ? card.getValueInt(Card::_ID) : 0;
+      return CardHelper::createCard(con, card, operatorId) ? card.getValueInt(Card::_ID) : 0;
     } catch (const DatabaseException& e) {
       return e.errorCode();
     } catch (const data::DataException& e) {
@@ -33,9 +33,11 @@ class CardStoreTest : public StoreTest {
     }
   }
   // A card of this type for the user.
-  std::int64_t give(const std::string& number, const std::string& user, int type = 0) {
+  std::int64_t give(const std::string& number, const std::string& user, int type = 0,
+                    const std::string& operatorId = "") {
     return create(R"({"card_id":")" + number + R"(","card_type":{"id":")" + std::to_string(type) +
-                  R"("},"user_id":{"user_id":")" + user + "\"}}");
+                      R"("},"user_id":{"user_id":")" + user + "\"}}",
+                  operatorId);
   }
   bool block(std::int64_t card) {
     return CardHelper::createBlacklist(
@@ -87,7 +89,7 @@ TEST_F(CardStoreTest, HoldersChangeWithTheirCards) {
   EXPECT_EQ(give("333", "8"), 3);
 
   const std::string both = version();
-  ASSERT_TRUE(CardHelper::deleteCards(con, {1}));
+  ASSERT_TRUE(CardHelper::deleteCards(con, {1}, ""));
   EXPECT_NE(version(), both);
   EXPECT_EQ(give("444", "7"), 4) << "nor does a new card get the id of a deleted one";
   EXPECT_EQ(table("SELECT CRDUID, IDX, ISSDCNT FROM T_USRCRD ORDER BY CRDUID"), "2 1 2\n3 0 1\n4 0 3");
@@ -99,8 +101,20 @@ TEST_F(CardStoreTest, HoldersChangeWithTheirCards) {
   EXPECT_EQ(tree.get<std::string>("user_id.name"), "Kim");
   EXPECT_EQ(tree.get<std::string>("issue_count"), "3");
 
-  ASSERT_TRUE(CardHelper::deleteAllCards(con));
+  ASSERT_TRUE(CardHelper::deleteAllCards(con, ""));
   EXPECT_EQ(table("SELECT (SELECT COUNT(*) FROM T_CRD), (SELECT COUNT(*) FROM T_USRCRD)"), "0 0");
+}
+
+TEST_F(CardStoreTest, CardsOfThoseAboveAnOperatorStayTheirs) {
+  con->execute("UPDATE T_USR SET PERMUID = 2 WHERE USRID = '7'");
+  EXPECT_EQ(give("111", "1"), 1);
+  EXPECT_EQ(give("222", "1", 0, "7"), 0) << "nor does he get one more";
+  EXPECT_EQ(give("222", "8", 0, "7"), 2);
+  EXPECT_EQ(create(R"({"card_id":"333"})", "7"), 3);
+  ASSERT_TRUE(CardHelper::deleteCards(con, {1, 2}, "7"));
+  EXPECT_EQ(table("SELECT C.CRDUID, U.USRUID FROM T_CRD C LEFT JOIN T_USRCRD U USING (CRDUID)"), "1 2\n3 -");
+  ASSERT_TRUE(CardHelper::deleteAllCards(con, "7"));
+  EXPECT_EQ(table("SELECT CRDUID FROM T_CRD"), "1");
 }
 
 TEST_F(CardStoreTest, CardsAreFoundByAllTermsAndByStatus) {
@@ -139,7 +153,7 @@ TEST_F(CardStoreTest, BlockedCardsStayBlocked) {
   EXPECT_EQ(blocked({"%111%", "%none%"}), first + "\n");
 
   // The second is blocked by user and issue, wherever the card and the user are.
-  ASSERT_TRUE(CardHelper::deleteCards(con, {2}) && UserHelper::removeUsers(con, {"7"}, ""));
+  ASSERT_TRUE(CardHelper::deleteCards(con, {2}, "") && UserHelper::removeUsers(con, {"7"}, ""));
   EXPECT_EQ(
       blocked(),
       R"({"card_id":{"id":"1","card_id":"111","issue_count":"0"}})"
