@@ -1,0 +1,46 @@
+#include "rest/card_handler.h"
+
+#include "database/card_helper.h"
+#include "rest/resource.h"
+
+using namespace rest;
+using namespace quorvex::database;
+using quorvex::data::Card;
+
+namespace {
+
+void createCards(WebRequest& request) {
+  const auto cards = loadEach<Card>(request, "Card");
+  require(!cards.empty(), 700);
+  createEach(request, "Card", cards, Card::_ID, 150,
+             [&](Card& card) { return CardHelper::createCard(connection(), card, operatorOf(request)); });
+  attach(request, TASK_RESTORE_CONNECTION, {}).setSync(false);
+}
+
+// "group_id" is the status that the cards must have.
+void listCards(WebRequest& request) {
+  const ListQuery query = getListQuery(request);
+  const std::string status = getParameter(request, "group_id");
+  int total = 0;
+  const auto cards = CardHelper::getCards(
+      connection(), query.terms, query.offset, query.limit,
+      status.empty() ? CardHelper::_ANY_STATUS : static_cast<int>(toNumber(status)), total);
+  answerList(request, "Card", total, cards, inFull, Keep);
+}
+
+// Without ids all of them go.
+void deleteCards(WebRequest& request) {
+  Numbers cards;
+  for (const std::string& id : getId(request)) cards.push_back(toRow(id));
+  const std::string& who = operatorOf(request);
+  require(cards.empty() ? CardHelper::deleteAllCards(connection(), who)
+                        : CardHelper::deleteCards(connection(), cards, who),
+          800);
+  audit(request, AuditHelper::Deleted, "Cards", getParameter(request, "id"));
+}
+
+}  // namespace
+
+void CardHandler::assignMapper() {
+  assign("/api/cards", {createCards, listCards, 103, deleteCards});
+}

@@ -1,0 +1,168 @@
+#include "rest/user_handler.h"
+
+#include <cstdlib>
+#include <mutex>
+#include <set>
+
+#include "common/configuration.h"
+#include "data/card.h"
+#include "data/user.h"
+#include "database/card_helper.h"
+#include "database/permission_helper.h"
+#include "database/user_helper.h"
+#include "rest/resource.h"
+
+using namespace rest;
+using namespace quorvex::database;
+using quorvex::Configuration;
+using quorvex::data::User;
+using quorvex::data::UserGroup;
+
+namespace {
+
+// Unless the site leaves that to the next general synchronisation.
+void sendToTerminals(WebRequest& request) {
+  if (Configuration::instance().userSyncMethod() == 1) attach(request, TASK_SYNC_USER);
+}
+
+// "*" stands for those that the search finds.
+Ids chosenUsers(const WebRequest& request) {
+  require(hasParameter(request, "id"), 30);
+  Ids ids = getId(request);
+  if (isAll(ids)) {
+    const ListQuery query = getListQuery(request);
+    ids = UserHelper::getUserIds(connection(), query.terms, query.group);
+  }
+  require(!ids.empty(), 30);
+  return ids;
+}
+
+// In one query, since it may be the whole site.
+void requireUsers(const Ids& ids) {
+  const std::set<std::string> different(ids.begin(), ids.end());
+  require(UserHelper::uidsOf(connection(), ids).size() == different.size(), 201);
+}
+
+// No two users have the same id or log-in name.
+void requireFree(const std::string& userId, const std::string& loginId) {
+  require(userId.empty() || !UserHelper::stillExist(connection(), userId), 202);
+  require(loginId.empty() || !UserHelper::loginIdExists(connection(), loginId), 208);
+}
+
+void createUsers(WebRequest& request) {
+  auto users = loadEach<User>(request, "User", 702);
+  require(!users.empty(), 700);
+  for (User& user : users) require(user.getUserGroup().isSet(UserGroup::_ID), 600);
+  if (users.size() == 1)
+    requireFree(users[0].getValueString(User::_USER_ID), users[0].getValueString(User::_LOGIN_ID));
+  createEach(request, "User", users, User::_USER_ID, 800,
+             [](const User& user) { return UserHelper::enrollUser(connection(), user); });
+  sendToTerminals(request);
+}
+
+void listUsers(WebRequest& request) {
+  const ListQuery query = getListQuery(request);
+  int total = 0;
+  const auto users = UserHelper::listUsers(
+      connection(), query.terms, query.offset, query.limit, query.group, total, query.orders,
+      UserHelper::WithCredentials | UserHelper::WithCards | UserHelper::WithGroups);
+  const auto withCounts = [](const User& user, ptree& tree) { user.save(tree, false); };
+  answerList(request, "User", total, users, withCounts, Keep);
+}
+
+void readUser(WebRequest& request) {
+  const auto user = UserHelper::getUser(connection(), getIdFromUri(request));
+  require(user != nullptr, 201);
+  answer(request, "User", *user);
+}
+
+// `named` is what the audit trail calls them.
+void update(WebRequest& request, const Ids& ids, const User& user, const std::string& named) {
+  // The body may repeat the id of the one user that it changes.
+  require(!user.isSet(User::_USER_ID) || ids == Ids{user.getValueString(User::_USER_ID)}, 207);
+  requireUsers(ids);
+  require(UserHelper::editUsers(connection(), ids, user, operatorOf(request)), 800);
+  audit(request, AuditHelper::Updated, named);
+  sendToTerminals(request);
+}
+
+void updateUser(WebRequest& request) {
+  const std::string id = getIdFromUri(request);
+  update(request, {id}, load<User>(request, "User", 201), id);
+}
+
+void updateUsers(WebRequest& request) {
+  const Ids ids = chosenUsers(request);
+  update(request, ids, load<User>(request, "User", 702), getParameter(request, "id"));
+}
+
+void remove(WebRequest& request, const Ids& ids, const std::string& named) {
+  requireUsers(ids);
+  require(UserHelper::removeUsers(connection(), ids, operatorOf(request)), 800);
+  audit(request, AuditHelper::Deleted, "User", named);
+  sendToTerminals(request);
+}
+
+void deleteUser(WebRequest& request) {
+  const std::string id = getIdFromUri(request);
+  remove(request, {id}, id);
+}
+
+// Without ids everybody goes: for an administrator even himself, for others only those whom they may delete.
+void deleteUsers(WebRequest& request) {
+  if (hasParameter(request, "id")) return remove(request, chosenUsers(request), getParameter(request, "id"));
+  if (!PermissionHelper::havePermissionId(connection(), operatorOf(request), {1}))
+    return remove(request, UserHelper::getUserIds(connection(), {}, 0), "all");
+  require(UserHelper::removeAllUsers(connection()), 800);
+  audit(request, AuditHelper::Deleted, "User", "all");
+  sendToTerminals(request);
+}
+
+// The total is that of all users, whatever the query asks for.
+void searchUsers(WebRequest& request) {
+  const auto users = UserHelper::searchUsers(connection(), loadQuery(request));
+  answerList(request, "User", UserHelper::getCountOfUsers(connection(), ""), users, inFull, Keep);
+}
+
+// Ten different digits, which need not be an id.
+std::string shuffledDigits() {
+  static std::mutex mutex;  // guards the digits
+  static std::string alphanum = "0123456789";
+  const std::lock_guard<std::mutex> lock(mutex);
+  for (std::size_t i = 1; i < alphanum.size(); ++i) std::swap(alphanum[i], alphanum[std::rand() % (i + 1)]);
+  return alphanum;
+}
+
+// An id that is free now. Nothing keeps it free.
+void generateId(WebRequest& request) {
+  std::string id;
+  do {
+    id = shuffledDigits();
+  } while (id[0] == '0' || std::stoull(id) > 0xFFFFFFFF || UserHelper::stillExist(connection(), id));
+  ptree reply;
+  reply.put("User.user_id", id);
+  request.response.setJsonContent(std::move(reply));
+}
+
+void verifyNames(WebRequest& request) {
+  const ptree& body = request.json();
+  require(!body.empty(), 103);
+  requireFree(body.get("User.user_id", ""), body.get("User.login_id", ""));
+}
+
+void listCardIssues(WebRequest& request) {
+  const std::string path = request.uri().substr(0, request.uri().rfind('/'));
+  const auto issues = CardHelper::getCardIssueHistory(connection(), path.substr(path.rfind('/') + 1));
+  answerList(request, "CardIssueHistory", issues.size(), issues, inFull, Keep);
+}
+
+}  // namespace
+
+void UserHandler::assignMapper() {
+  assign("/api/users", {createUsers, listUsers, updateUsers, deleteUsers});
+  assign("/api/users/search", anyMethod(searchUsers));
+  assign("/api/users/generate", postOnly(generateId));
+  assign("/api/users/verify", postOnly(verifyNames));
+  assign("/api/users/[0-9a-zA-Z_\\-]+", {102, readUser, updateUser, deleteUser});
+  assign("/api/users/[0-9a-zA-Z_\\-]+/card_issue_history", anyMethod(listCardIssues));
+}

@@ -1,0 +1,181 @@
+#include "rest/user_handler.h"
+
+#include <set>
+
+#include "data/user.h"
+#include "people_test.h"
+
+namespace {
+
+using Users = PeopleTest<UserHandler>;
+
+const std::string renamed = R"({"User": {"name": "New"}})";
+
+std::string user(const std::string& members, const std::string& group = "1") {
+  return R"({"User": {"name": "New", "user_group_id": {"id": ")" + group + "\"}, " + members + "}}";
+}
+
+std::string users(const std::string& rows) {
+  return R"({"UserCollection": {"rows": [)" + rows + "]}}";
+}
+
+TEST_F(Users, AreCreated) {
+  const std::string ann = R"({"user_id": "7", "name": "x", "user_group_id": {"id": 1}})",
+                    eve = R"({"user_id": "11", "name": "Eve", "user_group_id": {"id": 1}})",
+                    nobody = R"({"user_id": "12", "name": "x"})";
+  expect({
+      {"POST /api/users", "", "700"},
+      {"POST /api/users", R"({"User": {}})", "702"},
+      {"POST /api/users", R"({"User": {"user_id": "7"}})", "600"},
+      {"POST /api/users", user(R"("user_id": "7", "login_id": "ann")"), "202"},
+      {"POST /api/users", user(R"("user_id": "10", "login_id": "ann")"), "208"},
+      {"POST /api/users", user(R"("user_id": "10")", "999"), "65717"},
+      {"POST /api/users", user(R"("user_id": "x")"), "131073"},
+      {"POST /api/users", user(R"("login_id": "eve")"), R"(800 {"UserCollection":{"total":"0"}})"},
+      {"POST /api/users", users(""), "700"},
+      {"POST /api/users", users(eve + "," + nobody), "600"},
+      {"POST /api/users", users(ann + "," + ann), R"(800 {"UserCollection":{"total":"0"}})"},
+  });
+  EXPECT_EQ(stored("SELECT COUNT(*) FROM T_USR") + trail(), "8");
+  expect({
+      {"POST /api/users", user(R"("user_id": "10", "login_id": "new")"),
+       R"(0 119 {"UserCollection":{"total":"1","rows":[{"user_id":"10","name":"New"}]}})"},
+      {"POST /api/users", users(ann + "," + eve),
+       R"(1 119 {"UserCollection":{"total":"1","rows":[{"user_id":"11","name":"Eve"}]}})"},
+      {"POST /api/users/10", renamed, "102"},
+      {"PATCH /api/users", renamed, "103"},
+  });
+  EXPECT_EQ(trail(),
+            "C User ids:{10},columns{name,user_group_id,user_id,login_id}; "
+            "C UserCollection ids:{11},columns{rows}");
+}
+
+TEST_F(Users, AreFoundAndRead) {
+  const char* const kim = R"({"user_id":"5","name":"Kim","updated_count":"0","user_group_id":{"id":"1")";
+  expect({
+      {"GET /api/users?order_by=user_id:false&limit=1&offset=1", "",
+       std::string(R"(0 {"UserCollection":{"total":"6","rows":[)") + kim},
+      {"GET /api/users?group_id=100&query=lee+nobody", "",
+       R"(0 {"UserCollection":{"total":"1","rows":[{"user_id":"6")"},
+      {"GET /api/users?query=nobody", "", R"(0 {"UserCollection":{"total":"0","rows":""}})"},
+      {"GET /api/users/5", "", std::string(R"(0 {"User":)") + kim},
+      {"GET /api/users/55", "", "201"},
+      {"GET /api/users/_user_group_100", "", "201"},
+      {"GET /api/users/search",
+       R"({"Query": {"limit": 1, "orders": [{"column": "user_id", "descending": true}]}})",
+       R"(0 {"UserCollection":{"total":"6","rows":[{"user_id":"9")"},
+      {"POST /api/users/search", renamed, "103"},
+      {"POST /api/users/search", R"({"Query": {"conditions": [{"column": "name"}]}})", "65640"},
+      {"GET /api/users/5/card_issue_history", "",
+       R"(0 {"CardIssueHistoryCollection":{"total":"1","rows":[{"id":"1")"},
+      {"GET /api/users/55/card_issue_history", "",
+       R"(0 {"CardIssueHistoryCollection":{"total":"0","rows":""}})"},
+  });
+}
+
+TEST_F(Users, AreListedWithTheNumberOfTheirCredentials) {
+  connection()->execute("INSERT INTO T_FNGPTMPL (FNGPUID, USRUID, FNGPIDX, TMPL0) VALUES (1, 105, 0, X'00')");
+  const quorvex::ptree reply = send("GET /api/users?query=kim").response.json();
+  const quorvex::ptree& row = reply.get_child("UserCollection.rows").front().second;
+  EXPECT_EQ(row.get("fingerprint_template_count", ""), "1");
+  EXPECT_EQ(row.get("card_count", ""), "1");
+  EXPECT_EQ(row.count("cards") + row.count("fingerprint_templates"), 0u);
+}
+
+TEST_F(Users, AreChanged) {
+  expect({
+      {"PUT /api/users", renamed, "30"},
+      {"PUT /api/users?id=", renamed, "30"},
+      {"PUT /api/users?id=*&query=nobody", "", "30"},
+      {"PUT /api/users?id=55", "", "700"},
+      {"PUT /api/users?id=55", R"({"User": {}})", "702"},
+      {"PUT /api/users/5", R"({"User": {}})", "201"},
+      {"PUT /api/users?id=5+55", user(R"("user_id": "5")"), "207"},
+      {"PUT /api/users/5", user(R"("user_id": "6")"), "207"},
+      {"PUT /api/users?id=5+55", renamed, "201"},
+      {"PUT /api/users/_user_group_100", renamed, "201"},
+  });
+  EXPECT_EQ(stored("SELECT COUNT(*) FROM T_USR WHERE NM = 'New'") + trail(), "0");
+  expect({
+      {"PUT /api/users/5", user(R"("user_id": "5")"), "0 119"},
+      {"PUT /api/users?id=*&group_id=100", renamed, "0 119"},
+  });
+  EXPECT_EQ(stored("SELECT USRID FROM T_USR WHERE NM = 'New'"), "5; 6");
+  expect({{"PUT /api/users?id=7+5+7", R"({"User": {"title": "Guard"}})", "0 119"}});
+  EXPECT_EQ(stored("SELECT USRID FROM T_USR WHERE TIT = 'Guard'"), "5; 7");
+  EXPECT_EQ(trail(),
+            "U User ids:{5},columns{name,user_group_id,user_id}; U User ids:{*},columns{name}; "
+            "U User ids:{7 5 7},columns{title}");
+}
+
+TEST_F(Users, AreDeleted) {
+  expect({
+      {"DELETE /api/users/55", "", "201"},
+      {"DELETE /api/users?id=", "", "30"},
+      {"DELETE /api/users?id=*&query=nobody", "", "30"},
+      {"DELETE /api/users?id=5+55", "", "201"},
+      {"DELETE /api/users?id=1", "", "0 119"},
+      {"DELETE /api/users/5", "", "0 119"},
+      {"DELETE /api/users?id=*&group_id=100", "", "0 119"},
+      {"GET /api/users/6", "", "201"},
+  });
+  EXPECT_EQ(stored("SELECT USRID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N'"), "1; 7; 8; 9");
+  quorvex::Configuration::instance().setUserSyncMethod(0);
+  EXPECT_EQ(send("DELETE /api/users", "", "8").task, nullptr);
+  EXPECT_EQ(stored("SELECT USRID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N'"), "1");
+  EXPECT_EQ(trail(), "D User ids:{1}; D User ids:{5}; D User ids:{*}; D User ids:{all}")
+      << "also by those who are gone";
+}
+
+TEST_F(Users, AboveAnOperatorAreOutOfHisReach) {
+  const std::string administrator = R"("permission": {"id": 1})";
+  const char* const password =
+      R"({"User": {"password": "mine", "login_id": "x", "cards": [], "disabled": true}})";
+  const auto above = [&] {
+    return stored(
+               "SELECT USRID || LGNID || DEL || IFNULL(DSBDUSR, '') || LSTMOD || IFNULL(PW, '') FROM T_USR "
+               "WHERE PERMUID = 1") +
+           stored("SELECT CRDUID FROM T_USRCRD WHERE USRUID = 108");
+  };
+  const std::string before = above();
+  expect(
+      {
+          {"POST /api/users", user("\"user_id\": \"10\", " + administrator), "20"},
+          {"POST /api/users",
+           users(R"({"user_id": "10", "user_group_id": {"id": 1}, )" + administrator + "}"), "20"},
+          {"PUT /api/users/7", user(administrator), "20"},
+          {"PUT /api/users?id=5+7", user(administrator), "20"},
+          {"PUT /api/users?id=*", user(administrator), "20"},
+          {"PUT /api/users/8", user(R"("permission": "")"), "20"},
+          {"PUT /api/users/8", password, "0 119"},
+          {"PUT /api/users?id=1+8", password, "0 119"},
+          {"PUT /api/users?id=*&query=chief", password, "0 119"},
+          {"DELETE /api/users/8", "", "0 119"},
+          {"DELETE /api/users?id=1+8", "", "0 119"},
+          {"DELETE /api/users?id=*", "", "0 119"},
+          {"POST /api/users", user(R"("user_id": "10", "cards": [{"id": 1}])"), R"(0 119 {)"},
+          {"DELETE /api/users", "", "0 119"},
+      },
+      "7");
+  EXPECT_EQ(above(), before);
+  EXPECT_EQ(stored("SELECT USRID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N'"), "1; 7; 8");
+}
+
+TEST_F(Users, GetNamesThatAreFree) {
+  expect({
+      {"GET /api/users/generate", "", "102"},
+      {"GET /api/users/verify", renamed, "102"},
+      {"POST /api/users/verify", "", "103"},
+      {"POST /api/users/verify", renamed, "0"},
+      {"POST /api/users/verify", R"({"User": {"user_id": "7", "login_id": "ann"}})", "202"},
+      {"POST /api/users/verify", R"({"User": {"user_id": "10", "login_id": "ann"}})", "208"},
+      {"POST /api/users/verify", R"({"User": {"user_id": "10", "login_id": "new"}})", "0"},
+  });
+  for (int i = 0; i < 20; ++i) {
+    const std::string id = send("POST /api/users/generate").response.json().get("User.user_id", "");
+    EXPECT_EQ(std::set<char>(id.begin(), id.end()).size(), 10u) << id;
+    EXPECT_NO_THROW(quorvex::data::User::checkUserId(id));
+  }
+}
+
+}  // namespace
