@@ -14,6 +14,7 @@
 #include "common/logger.h"
 #include "rest/access_group_handler.h"
 #include "rest/access_level_handler.h"
+#include "rest/card_handler.h"
 #include "rest/device_handler.h"
 #include "rest/device_search_handler.h"
 #include "rest/door_handler.h"
@@ -21,6 +22,7 @@
 #include "rest/schedule_handler.h"
 #include "rest/session_handler.h"
 #include "rest/sync_handler.h"
+#include "rest/user_handler.h"
 #include "rest/web_session.h"
 #include "service/service_manager.h"
 
@@ -147,9 +149,11 @@ FastcgiService::FastcgiService() {
 // The first route that matches decides.
 void FastcgiService::registerRequestHandlers() {
   dispatcher_.registerHandler(std::make_unique<SyncHandler>());
+  dispatcher_.registerHandler(std::make_unique<UserHandler>());
   dispatcher_.registerHandler(std::make_unique<DeviceHandler>());
   dispatcher_.registerHandler(std::make_unique<DoorHandler>());
   dispatcher_.registerHandler(std::make_unique<SessionHandler>());
+  dispatcher_.registerHandler(std::make_unique<CardHandler>());
   dispatcher_.registerHandler(std::make_unique<DeviceSearchHandler>());
   dispatcher_.registerHandler(std::make_unique<ScheduleHandler>());
   dispatcher_.registerHandler(std::make_unique<AccessGroupHandler>());
