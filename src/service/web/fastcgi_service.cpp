@@ -18,6 +18,7 @@
 #include "rest/device_handler.h"
 #include "rest/device_search_handler.h"
 #include "rest/door_handler.h"
+#include "rest/event_handler.h"
 #include "rest/resource.h"
 #include "rest/schedule_handler.h"
 #include "rest/session_handler.h"
@@ -152,6 +153,7 @@ void FastcgiService::registerRequestHandlers() {
   dispatcher_.registerHandler(std::make_unique<UserHandler>());
   dispatcher_.registerHandler(std::make_unique<DeviceHandler>());
   dispatcher_.registerHandler(std::make_unique<DoorHandler>());
+  dispatcher_.registerHandler(std::make_unique<EventHandler>());
   dispatcher_.registerHandler(std::make_unique<SessionHandler>());
   dispatcher_.registerHandler(std::make_unique<CardHandler>());
   dispatcher_.registerHandler(std::make_unique<DeviceSearchHandler>());
