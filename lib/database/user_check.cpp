@@ -22,6 +22,11 @@ int UserHelper::getCountOfUsers(Connection* connection, const std::string& term)
   return count.value<int>();
 }
 
+UserHelper::Ids UserHelper::getOperators(Connection* connection) {
+  return (Statement(connection) << "SELECT USRID FROM T_USR WHERE PERMUID IS NOT NULL AND DEL = 'N'")
+      .list<std::string>();
+}
+
 UserHelper::Ids UserHelper::getAllUsers(Connection* connection, const std::string& operatorId) {
   Statement ids(connection);
   ids << "SELECT USRID FROM T_USR WHERE DEL = 'N' AND ISUSRGR = 'N'";

@@ -61,6 +61,7 @@ class UserHelper {
   static Ids getUserIds(Connection* connection, const Ids& terms, std::int64_t group);
   static std::vector<data::UserPtr> searchUsers(Connection* connection, const data::Query& query);
   static int getCountOfUsers(Connection* connection, const std::string& term);
+  static Ids getOperators(Connection* connection);
   static Ids getAllUsers(Connection* connection, const std::string& operatorId);
   static Ids getEditableUserIds(Connection* connection, const Ids& ids, const std::string& operatorId);
 

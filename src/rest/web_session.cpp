@@ -62,6 +62,20 @@ int WebSessionManager::removeExpiredSession() {
   return removed;
 }
 
+void WebSessionManager::endSessionsBut(const std::vector<std::string>& operators) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  for (auto session = sessions_.begin(); session != sessions_.end();) {
+    WebSession& current = *session->second;
+    if (std::find(operators.begin(), operators.end(), current.userId()) != operators.end()) {
+      ++session;
+      continue;
+    }
+    log(Info, "SYS") << "no operator any more : " << current.str();
+    current.setStatus(WebSession::Stopped);
+    session = sessions_.erase(session);
+  }
+}
+
 int WebSessionManager::getActiveSessionCount() const {
   const std::lock_guard<std::mutex> lock(mutex_);
   return static_cast<int>(std::count_if(sessions_.begin(), sessions_.end(),

@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "common/singleton.h"
 
@@ -53,6 +54,8 @@ class WebSessionManager : public quorvex::common::Singleton<WebSessionManager> {
   void registerSession(const WebSessionPtr& session);
   void unregisterSession(const std::string& id);
   int removeExpiredSession();
+  // Who is no operator any more, or deleted, is logged out.
+  void endSessionsBut(const std::vector<std::string>& operators);
   int getActiveSessionCount() const;
 
   std::string str() const;

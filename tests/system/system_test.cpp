@@ -104,10 +104,15 @@ TEST_F(SystemService, DoesWhatComesAgainAndAgain) {
              web = std::make_shared<Inbox>(ServiceBase::Fastcgi);
   ServiceManager::instance()->registerService(devices);
   ServiceManager::instance()->registerService(web);
-  const auto session = std::make_shared<WebSession>();
-  session->generateId();
-  session->start();
-  session->updateTimestamp(WebSession::Clock::now() - 2h);
+  const auto logIn = [](const char* user) {
+    const auto session = std::make_shared<WebSession>();
+    session->generateId();
+    session->setUserId(user);
+    session->start();
+    return session;
+  };
+  const auto idle = logIn("1"), working = logIn("1"), deleted = logIn("77");
+  idle->updateTimestamp(WebSession::Clock::now() - 2h);
   start();
 
   const auto task = ServiceTask::createTask(0x408);  // no such command, but whoever waits is answered
@@ -117,7 +122,9 @@ TEST_F(SystemService, DoesWhatComesAgainAndAgain) {
   EXPECT_EQ(web->next(), task);
 
   EXPECT_EQ(devices->next()->command(), TASK_RESTORE_CONNECTION);  // five seconds after the start
-  EXPECT_EQ(WebSessionManager::get()->getSession(session->id()), nullptr);
+  EXPECT_EQ(WebSessionManager::get()->getSession(idle->id()), nullptr);
+  EXPECT_EQ(WebSessionManager::get()->getSession(deleted->id()), nullptr) << "no operator has this id";
+  EXPECT_EQ(WebSessionManager::get()->getSession(working->id()), working);
 }
 
 }  // namespace

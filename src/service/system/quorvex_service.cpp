@@ -6,11 +6,13 @@
 #include "common/logger.h"
 #include "database/connection_manager.h"
 #include "database/database_exception.h"
+#include "database/user_helper.h"
 #include "rest/web_session.h"
 #include "service/service_manager.h"
 #include "service/system/stored_keys.h"
 
 using namespace std::chrono_literals;
+using quorvex::database::UserHelper;
 
 void QuorvexService::start() {
   ServiceBase::start();
@@ -57,6 +59,8 @@ void QuorvexService::restoreConnections() {
 }
 
 void QuorvexService::removeExpiredSessions() {
-  WebSessionManager::get()->removeExpiredSession();
   queue_.postAfter(1s, [this] { removeExpiredSessions(); });
+  WebSessionManager::get()->removeExpiredSession();
+  WebSessionManager::get()->endSessionsBut(
+      UserHelper::getOperators(quorvex::database::ConnectionManager::get()->connectionFroQuorvex()));
 }
