@@ -80,11 +80,12 @@ std::uint32_t SyncHelper::getLastVersion(Connection* connection, SyncKind kind) 
   return version.value<std::uint32_t>();
 }
 
-std::uint32_t SyncHelper::getLastVersionByDevice(Connection* connection, SyncKind kind,
-                                                 std::uint32_t device) {
+std::optional<std::uint32_t> SyncHelper::getLastVersionByDevice(Connection* connection, SyncKind kind,
+                                                                std::uint32_t device) {
   Statement version(connection);
   version << "SELECT " << state(kind) << " FROM T_LSTSYNSTA WHERE DEVID = " << device;
-  return version.value<std::uint32_t>();
+  const std::optional<Row> row = version.first();
+  return row && !row->isNull(0) ? std::optional(row->get<std::uint32_t>(0)) : std::nullopt;
 }
 
 bool SyncHelper::setLastVersion(Connection* connection, SyncKind kind, const Devices& devices,

@@ -20,6 +20,11 @@ enum class SyncKind {
   RemovalJobs  // doors that a terminal has lost to another
 };
 
+// All that terminals are sent, in that order.
+constexpr SyncKind syncKinds[] = {SyncKind::Users,    SyncKind::AccessGroups, SyncKind::AccessLevels,
+                                  SyncKind::Doors,    SyncKind::Schedules,    SyncKind::HolidayGroups,
+                                  SyncKind::Blacklist};
+
 struct SyncTraits {
   using Ids = std::vector<std::int64_t>;
   using Entities = std::vector<std::shared_ptr<data::Entity>>;
@@ -53,7 +58,9 @@ class SyncHelper {
   using Texts = std::vector<std::string>;
 
   static std::uint32_t getLastVersion(Connection* connection, SyncKind kind);
-  static std::uint32_t getLastVersionByDevice(Connection* connection, SyncKind kind, std::uint32_t device);
+  // None when the device has never been synchronised.
+  static std::optional<std::uint32_t> getLastVersionByDevice(Connection* connection, SyncKind kind,
+                                                             std::uint32_t device);
   // Without a version the devices count as never synchronised. Throws 65638 without devices.
   static bool setLastVersion(Connection* connection, SyncKind kind, const Devices& devices,
                              std::optional<std::uint32_t> version);
