@@ -1,0 +1,294 @@
+#include "service/device/device_connection.h"
+
+#include <algorithm>
+#include <boost/asio/post.hpp>
+#include <boost/asio/read.hpp>
+#include <boost/asio/write.hpp>
+#include <ctime>
+
+#include "common/configuration.h"
+#include "common/crypto/encoding.h"
+#include "common/logger.h"
+#include "service/protocol/commands.h"
+
+namespace asio = boost::asio;
+using boost::system::error_code;
+
+namespace {
+
+constexpr int HANDSHAKE_TIME = 15;  // seconds
+constexpr int CHECK_TIME = 10;
+constexpr int ANSWER_TIME = 15;  // for a terminal to prove that it is alive
+constexpr std::size_t HANDSHAKE_SIZE = 68;
+constexpr std::size_t WRITE_SIZE = 1 << 16;
+
+// A key of 31 bytes, of which none may be 255, and a zero.
+std::string newPassPhrase() {
+  std::string phrase;
+  while (phrase.size() < 31) {
+    for (const char byte : quorvex::crypto::randomBytes(31 - phrase.size()))
+      if (byte != '\xFF') phrase += byte;
+  }
+  return phrase + '\0';
+}
+
+}  // namespace
+
+DeviceConnection::DeviceConnection(asio::ip::tcp::socket socket, ConnectionListener& listener,
+                                   const LinkSettings& settings, std::uint32_t id)
+    : socket_(std::move(socket)),
+      timer_(socket_.get_executor()),
+      listener_(listener),
+      settings_(settings),
+      cipher_(settings.key),
+      id_(id) {}
+
+// What comes after a read or write. Any failure ends the link.
+template <class Next>
+auto DeviceConnection::then(Next next) {
+  return [this, self = shared_from_this(), next](const error_code& error, std::size_t = 0) {
+    if (status_ == Closed) return;
+    if (error) return end(error.message());
+    try {
+      next();
+    } catch (const std::exception& e) {
+      log(Error, "NET") << "error : " << e.what();
+      end(e.what());
+    }
+  };
+}
+
+template <class Work>
+void DeviceConnection::post(Work work) {
+  asio::post(socket_.get_executor(), [resume = then(work)] { resume(error_code()); });
+}
+
+void DeviceConnection::start() {
+  post([this] { connected(); });
+}
+
+void DeviceConnection::dial(const asio::ip::tcp::endpoint& terminal) {
+  dialled_ = true;
+  post([this, terminal] {
+    watch(HANDSHAKE_TIME * settings_.second);
+    socket_.async_connect(terminal, then([this] { connected(); }));
+  });
+}
+
+void DeviceConnection::connected() {
+  error_code error;
+  socket_.set_option(asio::ip::tcp::no_delay(true), error);
+  const auto peer = socket_.remote_endpoint(error);
+  if (error) return end(error.message());
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    ip_ = peer.address().to_string();
+  }
+  log(Debug, "NET") << "connected: " << peer;
+  status_ = Connected;
+  watch(HANDSHAKE_TIME * settings_.second);
+
+  passPhrase_ = newPassPhrase();
+  const auto handshake = packet::createCommandPacket(QX2_CMD_HANDSHAKE, 0);
+  handshake->write(std::string(4, '\xFF') + passPhrase_ + std::string(32, '\0'));
+  put(handshake);
+  readHeader();
+}
+
+void DeviceConnection::whenOpened(Opened opened) {
+  asio::post(socket_.get_executor(), [this, self = shared_from_this(), opened] {
+    if (status_ == Closed) return opened(1005);
+    if (status_ >= Waiting) return opened(0);
+    opened_.push_back(opened);
+  });
+}
+
+void DeviceConnection::close() {
+  post([this] { end("closed by the server"); });
+}
+
+void DeviceConnection::hangUp() {
+  error_code ignored;  // there is nothing left to lose
+  socket_.close(ignored);
+  timer_.cancel();
+}
+
+void DeviceConnection::end(const std::string& reason) {
+  const int before = status_.exchange(Closed);
+  if (before == Closed) return;
+  // Terminals that are switched off are dialled every minute.
+  log(before < Waiting ? Debug : Info, "NET")
+      << "disconnected: device=" << id_ << ",ip=" << ip() << ": " << reason;
+  hangUp();
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    queue_.clear();
+  }
+  listener_.statusChanged(shared_from_this(), Closed);
+  for (const Opened& opened : std::exchange(opened_, {})) opened(1005);
+}
+
+std::string DeviceConnection::ip() const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  return ip_;
+}
+
+// Receiving
+
+void DeviceConnection::readHeader() {
+  frame_ = packet::createPacket(QX2_PACKET_HEADER_LEN);
+  asio::async_read(socket_, asio::buffer(frame_->packetBuffer(), QX2_PACKET_HEADER_LEN),
+                   then([this] { readPayload(); }));
+}
+
+void DeviceConnection::readPayload() {
+  if (!frame_->isValid()) return end("not a frame");  // nothing tells where the next one begins
+  const std::size_t size = openHeader(*frame_, cipher_);
+  if (frame_->getUInt32(QX2_PAYLOAD) > (status_ < Waiting ? HANDSHAKE_SIZE : MAX_PART_SIZE)) {
+    log(Error, "NET") << "too large a frame: " << frame_->str();
+    return end("too large a frame");
+  }
+  frame_->reservePayloadBuffer(size);
+  asio::async_read(socket_, asio::buffer(frame_->payloadBuffer(), size), then([this] {
+                     openPayload(*frame_, cipher_);
+                     received();
+                     if (status_ != Closed) readHeader();
+                   }));
+}
+
+void DeviceConnection::received() {
+  lastActive_ = Clock::now();
+  asked_ = {};
+  const bool response = frame_->isResponse();
+  const std::uint16_t command = frame_->getUInt16(QX2_CMD);
+
+  if (command == QX2_CMD_HANDSHAKE) {
+    if (response && status_ == Connected) shakeHands(*frame_);
+  } else if (status_ < Waiting) {
+    log(Debug, "NET") << "no handshake yet: " << frame_->str();
+  } else if (command == QX2_CMD_KEEP_ALIVE) {
+    if (response) return;
+    const auto answer = packet::createResponsePacket(frame_);
+    answer->setUInt32(QX2_PARAM1, std::time(nullptr));
+    put(answer);
+  } else if (response) {
+    listener_.packetReceived(shared_from_this(), frame_);
+  } else if (status_ != Ready) {
+    log(Warning, "NET") << "message of a waiting device: " << frame_->str();
+  } else if (appendPart(message_, frame_)) {
+    listener_.packetReceived(shared_from_this(), std::exchange(message_, nullptr));
+  }
+}
+
+void DeviceConnection::shakeHands(const packet& answer) {
+  if (answer.payload().size() != HANDSHAKE_SIZE) {
+    log(Error, "SYS") << "invalid handshake size: " << answer.payload().size();
+    return end("no sound handshake");
+  }
+  const std::uint32_t id = answer.getUInt32(QX2_PARAM1);
+  const std::uint32_t maxPartSize = readNumber<std::uint32_t>(answer.payload(), 0);
+  if (id == 0 || maxPartSize <= QX2_PACKET_HEADER_LEN) return end("no sound handshake");
+  if (id_ != 0 && id_ != id) log(Warning, "NET") << "dialled device " << id_ << ", but found " << id;
+
+  id_ = id;
+  type_ = answer.getUInt32(QX2_PARAM2);
+  maxPartSize_ = std::min<std::uint32_t>(maxPartSize, MAX_PART_SIZE);
+  if (settings_.encrypt) cipher_.setKey(quorvex::crypto::keys::toKey(passPhrase_));
+  status_ = Waiting;
+  watch(CHECK_TIME * settings_.second);
+  listener_.statusChanged(shared_from_this(), Waiting);
+  for (const Opened& opened : std::exchange(opened_, {})) opened(0);
+}
+
+// Sending
+
+bool DeviceConnection::send(const packet_ptr& message) {
+  if (status_ != Ready || !message->splitPacket(maxPartSize_)) return false;
+  put(message);
+  return true;
+}
+
+void DeviceConnection::put(const packet_ptr& message) {
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    if (status_ == Closed) return;
+    queue_.push_back(message);
+    if (std::exchange(writing_, true)) return;
+  }
+  post([this] { write(); });
+}
+
+// Some whole parts; empty when there is nothing to write. Messages leave one after the other, never mixed.
+std::string DeviceConnection::nextBytes() {
+  std::string bytes;
+  while (bytes.size() < WRITE_SIZE) {
+    packet_ptr message;
+    {
+      const std::lock_guard<std::mutex> lock(mutex_);
+      if (queue_.empty()) {
+        writing_ = !bytes.empty();
+        break;
+      }
+      message = queue_.front();
+    }
+    const std::string_view header = message->readNextHeader();
+    if (!header.empty()) {
+      const std::string_view payload = message->read(message->getUInt32(QX2_PAYLOAD));
+      bytes += sealPart(header, payload, settings_.encrypt ? &cipher_ : nullptr);
+      continue;
+    }
+    longMessageSent_ = longMessageSent_ || message->getUInt16(QX2_TOTAL) > 0;
+    const std::lock_guard<std::mutex> lock(mutex_);
+    queue_.pop_front();
+  }
+  return bytes;
+}
+
+void DeviceConnection::write() {
+  out_ = nextBytes();
+  if (out_.empty()) return;
+  writeBegan_ = Clock::now();
+  asio::async_write(socket_, asio::buffer(out_), then([this] {
+                      writeBegan_ = {};
+                      // A terminal that has just taken a whole firmware may be busy with it.
+                      if (std::exchange(longMessageSent_, false)) lastActive_ = Clock::now();
+                      write();
+                    }));
+}
+
+// Keep-alive
+
+void DeviceConnection::watch(std::chrono::milliseconds time) {
+  timer_.expires_after(time);
+  timer_.async_wait([this, self = shared_from_this()](const error_code& error) {
+    if (!error && status_ != Closed) check();
+  });
+}
+
+void DeviceConnection::check() {
+  const auto silence = std::max(0, quorvex::Configuration::instance().keepAliveTimeout()) * settings_.second;
+  const auto patience = ANSWER_TIME * settings_.second;
+  const auto now = Clock::now();
+  const bool asked = asked_ != Clock::time_point();
+  const bool writing = writeBegan_ != Clock::time_point();
+
+  if (status_ < Waiting) return end("no handshake in time");
+  if (asked && now - asked_ >= patience) return end("no answer to the keep-alive");
+  if (writing && now - writeBegan_ > std::max(silence, patience)) return end("takes no more bytes");
+  if (!asked && !writing && now - lastActive_ >= silence) return askAlive();
+  watch(CHECK_TIME * settings_.second);
+}
+
+void DeviceConnection::askAlive() {
+  const auto question = packet::createCommandPacket(QX2_CMD_KEEP_ALIVE, id_);
+  question->setUInt32(QX2_PARAM1, std::time(nullptr));
+  put(question);
+  asked_ = Clock::now();
+  watch(ANSWER_TIME * settings_.second);
+}
+
+void DeviceConnection::checkAlive() {
+  post([this] {
+    if (status_ >= Waiting && asked_ == Clock::time_point()) askAlive();
+  });
+}

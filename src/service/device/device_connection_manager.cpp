@@ -1,0 +1,225 @@
+#include "service/device/device_connection_manager.h"
+
+#include <algorithm>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/strand.hpp>
+#include <sstream>
+
+#include "common/logger.h"
+#include "service/device/device_connection.h"
+#include "service/device/device_request.h"
+#include "service/work_queue.h"
+
+namespace asio = boost::asio;
+using asio::ip::tcp;
+using boost::system::error_code;
+
+struct DeviceConnectionManager::Acceptor {
+  tcp::acceptor socket;
+  LinkSettings settings;
+};
+
+DeviceConnectionManager::DeviceConnectionManager(WorkQueue& queue, ConnectionListener& listener)
+    : queue_(queue), listener_(listener) {}
+
+DeviceConnectionManager::~DeviceConnectionManager() = default;
+
+void DeviceConnectionManager::listen(const std::string& address, int port, const LinkSettings& settings) {
+  // Reuses the address: a server that is started again would else fail on its own old links.
+  const tcp::endpoint here(asio::ip::make_address(address), port);
+  acceptor_.reset(new Acceptor{tcp::acceptor(queue_.context(), here, true), settings});
+}
+
+int DeviceConnectionManager::port() const {
+  return acceptor_->socket.local_endpoint().port();
+}
+
+void DeviceConnectionManager::accept() {
+  acceptor_->socket.async_accept(asio::make_strand(queue_.context()), [this](const error_code& error,
+                                                                             tcp::socket socket) {
+    if (error) {
+      log(Error, "NET") << "failed to accept a device: " << error.message();
+      return queue_.postAfter(acceptor_->settings.second, [this] { accept(); });
+    }
+    const auto link = std::make_shared<DeviceConnection>(std::move(socket), listener_, acceptor_->settings);
+    {
+      const std::lock_guard<std::mutex> lock(mutex_);
+      links_.insert(link);
+    }
+    link->start();
+    accept();
+  });
+}
+
+void DeviceConnectionManager::stop() {
+  acceptor_.reset();
+  for (const auto& link : links_) link->hangUp();
+  links_.clear();
+  sessions_.clear();
+}
+
+void DeviceConnectionManager::connect(std::uint32_t device, const std::string& ip, int port,
+                                      std::function<void(int code)> opened) {
+  if (const DeviceConnectionPtr link = findLink(device)) {
+    log(Debug, "NET") << "already has connection: " << device;
+    if (link->status() >= DeviceConnection::Waiting) listener_.statusChanged(link, DeviceConnection::Ready);
+    return link->whenOpened(opened);
+  }
+  error_code error;
+  const auto address = asio::ip::make_address(ip, error);
+  if (error || port < 1 || port > 65535) {
+    log(Warning, "NET") << "can not connect: device=" << device << ",ip=" << ip << ",port=" << port;
+    return opened(1005);
+  }
+  const auto link = std::make_shared<DeviceConnection>(tcp::socket(asio::make_strand(queue_.context())),
+                                                       listener_, acceptor_->settings, device);
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    links_.insert(link);
+  }
+  link->whenOpened(opened);
+  link->dial({address, static_cast<std::uint16_t>(port)});
+}
+
+DeviceConnectionPtr DeviceConnectionManager::findLink(std::uint32_t device) const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  const auto found = std::find_if(links_.begin(), links_.end(), [device](const auto& link) {
+    return device != 0 && link->id() == device && link->status() != DeviceConnection::Closed;
+  });
+  return found == links_.end() ? nullptr : *found;
+}
+
+void DeviceConnectionManager::sendRequest(DeviceRequest& request) {
+  for (const packet_ptr& frame : request.requestPackets()) {
+    const DeviceSession session = findSession(frame->getUInt32(QX2_DEVICE));
+    if (!session.link) {
+      request.refused(frame, 1001);
+      continue;
+    }
+    request.sendingOver(frame, session.link.get());
+    if (!session.link->send(frame)) request.refused(frame, 1002);
+  }
+}
+
+// Sessions
+
+bool DeviceConnectionManager::addSession(const DeviceConnectionPtr& link) {
+  DeviceConnectionPtr first;
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    DeviceSession& session = sessions_[link->id()];
+    const bool taken = session.link && session.master == 0 && session.link != link &&
+                       session.link->status() != DeviceConnection::Closed;
+    if (!taken)
+      session = {0, link};
+    else
+      first = session.link;
+  }
+  if (!first) return true;
+  log(Warning, "NET") << "duplicated connection: device=" << link->id();
+  // If the first link is dead, it goes now, and the terminal's next attempt succeeds. If the newest link won,
+  // two terminals with one id would throw each other out for ever.
+  first->checkAlive();
+  link->close();
+  return false;
+}
+
+std::vector<std::uint32_t> DeviceConnectionManager::removeLink(const DeviceConnectionPtr& link) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  links_.erase(link);
+  std::vector<std::uint32_t> gone;
+  for (auto session = sessions_.begin(); session != sessions_.end();) {
+    if (session->second.link != link) {
+      ++session;
+      continue;
+    }
+    gone.insert(session->second.master == 0 ? gone.begin() : gone.end(), session->first);
+    session = sessions_.erase(session);
+  }
+  return gone;
+}
+
+bool DeviceConnectionManager::addRs485Session(std::uint32_t slave, std::uint32_t master) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  const auto found = sessions_.find(master);
+  if (found == sessions_.end() || found->second.master != 0) return false;
+  return sessions_.insert({slave, {master, found->second.link}}).second;
+}
+
+bool DeviceConnectionManager::removeRs485Session(std::uint32_t slave) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  const auto found = sessions_.find(slave);
+  if (found == sessions_.end() || found->second.master == 0) return false;
+  sessions_.erase(found);
+  return true;
+}
+
+std::vector<std::uint32_t> DeviceConnectionManager::removeSlaves(std::uint32_t master) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  std::vector<std::uint32_t> gone;
+  for (auto session = sessions_.begin(); session != sessions_.end();) {
+    if (session->second.master == master) {
+      gone.push_back(session->first);
+      session = sessions_.erase(session);
+    } else {
+      ++session;
+    }
+  }
+  return gone;
+}
+
+DeviceSession DeviceConnectionManager::findSession(std::uint32_t device) const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  const auto found = sessions_.find(device);
+  return found == sessions_.end() ? DeviceSession() : found->second;
+}
+
+std::vector<DeviceSession> DeviceConnectionManager::directSessions() const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  std::vector<DeviceSession> direct;
+  for (const auto& [device, session] : sessions_)
+    if (session.master == 0) direct.push_back(session);
+  return direct;
+}
+
+std::vector<std::uint32_t> DeviceConnectionManager::getConnectedDevices() const {
+  std::vector<std::uint32_t> devices;
+  for (const DeviceSession& session : directSessions())
+    if (session.link->status() == DeviceConnection::Ready) devices.push_back(session.link->id());
+  return devices;
+}
+
+bool DeviceConnectionManager::isConnectedDevice(std::uint32_t device) const {
+  const DeviceSession session = findSession(device);
+  return session.link && session.master == 0 && session.link->status() == DeviceConnection::Ready;
+}
+
+quorvex::ptree DeviceConnectionManager::getDevices(int status) const {
+  quorvex::ptree rows;
+  for (const DeviceSession& session : directSessions()) {
+    const DeviceConnection& link = *session.link;
+    if (link.status() != status) continue;
+    quorvex::ptree& row = rows.push_back({"", {}})->second;
+    row.put("id", link.id());
+    row.put("device_type_id.id", link.type());
+    row.put("connection.status", status);
+    row.put("lan.ip", link.ip());
+    row.put("lan.connection_mode", link.dialled() ? 0 : 1);
+  }
+  quorvex::ptree devices;
+  devices.put("DeviceCollection.total", rows.size());
+  devices.put_child("DeviceCollection.rows", rows);
+  return devices;
+}
+
+std::string DeviceConnectionManager::dump() const {
+  std::ostringstream text;
+  const std::lock_guard<std::mutex> lock(mutex_);
+  for (const auto& [device, session] : sessions_) {
+    text << device;
+    if (session.master != 0) text << " over " << session.master;
+    text << " ";
+  }
+  return text.str();
+}

@@ -1,0 +1,221 @@
+#include <gtest/gtest.h>
+
+#include "common/crypto/encoding.h"
+#include "service/device/device_connection.h"
+#include "service/device/device_connection_manager.h"
+#include "service/protocol/commands.h"
+#include "service/work_queue.h"
+#include "support/terminal_simulator.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using quorvex::crypto::convertByteToChar;
+
+// A server that lets every terminal in.
+class Server : public ConnectionListener {
+ public:
+  explicit Server(bool encrypt = true, std::chrono::milliseconds second = 1s) {
+    manager.listen("127.0.0.1", 0, {quorvex::Crypto::DEFAULT_COMMUNICATION_ENC_KEY, encrypt, second});
+    manager.accept();
+    queue.start(2);
+  }
+  ~Server() override {
+    queue.stop();
+    manager.stop();
+  }
+
+  void statusChanged(const DeviceConnectionPtr& link, int status) override {
+    if (status == DeviceConnection::Waiting && manager.addSession(link)) link->admit();
+    if (status == DeviceConnection::Closed) manager.removeLink(link);
+    note();
+  }
+  void packetReceived(const DeviceConnectionPtr&, const packet_ptr& frame) override {
+    note([&] { frames.push_back(frame); });
+  }
+
+  void note(const std::function<void()>& change = [] {}) {
+    const std::lock_guard<std::mutex> lock(mutex);
+    change();
+    changed.notify_all();
+  }
+  template <class Condition>
+  bool wait(Condition condition) {
+    std::unique_lock<std::mutex> lock(mutex);
+    return changed.wait_for(lock, 30s, condition);
+  }
+  bool waitReady(std::uint32_t id) {
+    return wait([&] { return manager.isConnectedDevice(id); });
+  }
+
+  TerminalSimulator::Options to(std::uint32_t id = 200, std::uint32_t maxFrame = 1024) const {
+    TerminalSimulator::Options options;
+    options.id = id;
+    options.maxFrame = maxFrame;
+    options.port = manager.port();
+    return options;
+  }
+
+  WorkQueue queue;
+  DeviceConnectionManager manager{queue, *this};
+  std::mutex mutex;
+  std::condition_variable changed;
+  std::vector<packet_ptr> frames;
+};
+
+TerminalSimulator::Options listening() {
+  TerminalSimulator::Options options;
+  options.listen = true;
+  return options;
+}
+
+TEST(LinkFrame, TravelsAsTerminalsExpectIt) {
+  std::string key(32, '\0');
+  for (int i = 0; i < 32; ++i) key[i] = i;
+  const quorvex::Crypto cipher(quorvex::crypto::keys::toKey(key));
+  const auto frame = packet::createCommandPacket(QX2_CMD_UNLOCK_DOOR, 200);
+  frame->setUInt16(QX2_SEQ, 7);
+  frame->setUInt32(QX2_PARAM1, 1);
+  frame->write(std::string("\5\0\0\0", 4));
+  EXPECT_EQ(convertByteToChar(sealPart(frame->header(), frame->payload(), nullptr)),
+            "7b7b3c3c00000000c80000000000070000000000040000000000110501000000"
+            "0000000005000000");
+  EXPECT_EQ(convertByteToChar(sealPart(frame->header(), frame->payload(), &cipher)),
+            "7b7b3c3c00000000c80000000100070000000000"
+            "16e8dc6cc2ce17c9569c431e88d570c956ec888e434cc0dae6cc39e0e17b0199");
+}
+
+TEST(Link, CarriesMessagesInPartsWhoeverDialsAndWithAndWithoutCipher) {
+  for (const bool encrypt : {true, false}) {
+    for (const bool dialled : {true, false}) {
+      SCOPED_TRACE(testing::Message() << "encrypt " << encrypt << ", dialled " << dialled);
+      Server server(encrypt);
+      auto options = dialled ? listening() : server.to();
+      options.maxFrame = 44;
+      TerminalSimulator terminal(options);
+      if (dialled) server.manager.connect(200, "127.0.0.1", terminal.listenPort());
+      ASSERT_TRUE(server.waitReady(200));
+      EXPECT_EQ(server.manager.getDevices(DeviceConnection::Ready)
+                    .get<int>("DeviceCollection.rows..lan.connection_mode"),
+                dialled ? 0 : 1);
+
+      const auto message = packet::createCommandPacket(QX2_CMD_SET_TIME, 200);
+      message->write("0123456789abcdef");
+      ASSERT_TRUE(server.manager.findSession(200).link->send(message));
+      const auto heard = terminal.next(QX2_CMD_SET_TIME);
+      ASSERT_TRUE(heard);
+      EXPECT_EQ(heard->payload(), "0123456789abcdef");
+      EXPECT_EQ(terminal.parts(QX2_CMD_SET_TIME).size(), 3u);  // 8, 8 and 0 bytes
+
+      terminal.event({1, 2, 200, "7", 0x1000, 0}, "image");
+      ASSERT_TRUE(server.wait([&] { return server.frames.size() == 2; }));
+      EXPECT_EQ(server.frames[0]->getUInt16(QX2_CMD), QX2_CMD_SET_TIME);
+      EXPECT_EQ(server.frames[1]->payload(), QX2Event({1, 2, 200, "7", 0x1000, 0}).write() + "image");
+    }
+  }
+}
+
+TEST(Link, EndsWithPeersThatAreNoTerminals) {
+  Server server(true, 20ms);
+  TerminalSimulator sound(server.to(1));
+  ASSERT_TRUE(server.waitReady(1));
+
+  const auto frame = [](const std::string& payloadSize) {
+    return "{{<<" + std::string(16, '\0') + payloadSize + std::string(12, '\0');
+  };
+  struct Peer {
+    const char* what;
+    std::function<void(TerminalSimulator::Options&)> change;
+    std::string says;
+  };
+  const Peer peers[] = {
+      {"mute", [](auto& peer) { peer.mute = true; }, ""},
+      {"id 0", [](auto& peer) { peer.id = 0; }, ""},
+      {"no room for a payload", [](auto& peer) { peer.maxFrame = 36; }, ""},
+      {"short handshake", [](auto& peer) { peer.handshakeSize = 64; }, ""},
+      {"not a frame", [](auto& peer) { peer.mute = true; }, std::string(36, 'A')},
+      {"half a frame", [](auto& peer) { peer.mute = true; }, "{{<<"},
+      {"half a payload", [](auto& peer) { peer.mute = true; }, frame({68, 0, 0, 0})},
+      {"too much before the handshake", [](auto& peer) { peer.mute = true; }, frame({69, 0, 0, 0})},
+      {"huge payload", [](auto&) {}, frame("\xFF\xFF\xFF\xFF")},
+  };
+  for (const Peer& peer : peers) {
+    SCOPED_TRACE(peer.what);
+    auto options = server.to();
+    peer.change(options);
+    TerminalSimulator terminal(options);
+    terminal.raw(peer.says);
+    EXPECT_TRUE(terminal.waitClosed());
+  }
+  EXPECT_TRUE(server.manager.isConnectedDevice(1));
+}
+
+TEST(Link, IsKeptAliveAndEndsWithSilence) {
+  Server server(true, 10ms);
+  TerminalSimulator alive(server.to(1));
+  TerminalSimulator dead(server.to(2));
+  dead.silent(QX2_CMD_KEEP_ALIVE);
+  const auto question = alive.next(QX2_CMD_KEEP_ALIVE);
+  ASSERT_TRUE(question);
+  EXPECT_EQ(question->getUInt32(QX2_DEVICE), 1u);
+  EXPECT_NEAR(question->getUInt32(QX2_PARAM1), std::time(nullptr), 30);
+  EXPECT_TRUE(dead.waitClosed());
+
+  alive.send(packet::createCommandPacket(QX2_CMD_KEEP_ALIVE, 1));
+  const auto answer = alive.next(QX2_CMD_KEEP_ALIVE);
+  ASSERT_TRUE(answer);
+}
+
+TEST(Link, StaysWhenAnotherTerminalHasItsId) {
+  Server server(true, 20ms);
+  TerminalSimulator first(server.to());
+  ASSERT_TRUE(server.waitReady(200));
+  EXPECT_TRUE(TerminalSimulator(server.to()).waitClosed());
+  EXPECT_TRUE(server.manager.isConnectedDevice(200));
+
+  // A terminal that was switched off has left a dead link. It is found out, and the next attempt succeeds.
+  first.silent(QX2_CMD_KEEP_ALIVE);
+  EXPECT_TRUE(TerminalSimulator(server.to()).waitClosed());
+  EXPECT_TRUE(first.waitClosed());
+  TerminalSimulator second(server.to());
+  EXPECT_TRUE(server.waitReady(200));
+}
+
+TEST(Link, ReachesSlavesOverTheirMaster) {
+  Server server;
+  auto& manager = server.manager;
+  EXPECT_FALSE(manager.addRs485Session(5, 200));
+  TerminalSimulator master(server.to());
+  ASSERT_TRUE(server.waitReady(200));
+  EXPECT_TRUE(manager.addRs485Session(5, 200));
+  EXPECT_TRUE(manager.addRs485Session(6, 200));
+  EXPECT_FALSE(manager.addRs485Session(6, 200));
+  EXPECT_FALSE(manager.addRs485Session(7, 6));
+  EXPECT_EQ(manager.findSession(5).link, manager.findSession(200).link);
+  EXPECT_EQ(manager.getConnectedDevices(), std::vector<std::uint32_t>{200});
+  EXPECT_FALSE(manager.removeRs485Session(200));
+  EXPECT_TRUE(manager.removeRs485Session(5));
+
+  EXPECT_EQ(manager.removeLink(manager.findSession(200).link), (std::vector<std::uint32_t>{200, 6}));
+  EXPECT_FALSE(manager.findSession(6).link);
+}
+
+TEST(Link, TellsWhetherADialSucceeds) {
+  Server server;
+  TerminalSimulator terminal(listening());
+  std::map<std::string, int> codes;
+  const auto dial = [&](const std::string& what, std::uint32_t id, const std::string& ip, int port) {
+    server.manager.connect(id, ip, port, [&, what](int code) { server.note([&] { codes[what] = code; }); });
+    EXPECT_TRUE(server.wait([&] { return codes.count(what) > 0; })) << what;
+  };
+  dial("first", 200, "127.0.0.1", terminal.listenPort());
+  dial("again", 200, "127.0.0.1", terminal.listenPort());
+  dial("refused", 201, "127.0.0.1", 1);
+  dial("no address", 202, "localhost", terminal.listenPort());
+  dial("no port", 203, "127.0.0.1", 0);
+  EXPECT_EQ(codes,
+            (std::map<std::string, int>{
+                {"first", 0}, {"again", 0}, {"refused", 1005}, {"no address", 1005}, {"no port", 1005}}));
+}
+
+}  // namespace
