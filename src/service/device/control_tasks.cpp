@@ -1,0 +1,123 @@
+#include "common/configuration.h"
+#include "common/logger.h"
+#include "database/device_helper.h"
+#include "database/door_helper.h"
+#include "database/log_helper.h"
+#include "service/device/device_tasks.h"
+#include "service/protocol/commands.h"
+#include "service/protocol/device_packet_builder.h"
+#include "service/service_manager.h"
+
+// Doors, outputs and event logs.
+
+using quorvex::ptree;
+using quorvex::database::DeviceHelper;
+using quorvex::database::DoorHelper;
+using quorvex::database::LogHelper;
+
+// One frame for each door, which asks for all doors of its terminal. Doors without a terminal are left out.
+DeviceRequestPtr handleGetDoorStatus(const DeviceTask& task) {
+  const ptree* rows = findChild(task.parameter(), "DoorCollection.rows");
+  DoorHelper::Ids doors;
+  if (!rows)
+    doors = DoorHelper::getDoorIds(connection());
+  else
+    for (const auto& [key, row] : *rows) doors.push_back(idOf(row));
+
+  const DeviceRequestPtr request = task.newRequest();
+  const auto masters = DoorHelper::getMasterDevices(connection(), doors);
+  for (const auto door : doors) {
+    const auto master = masters.find(door);
+    if (master == masters.end())
+      log(Warning, "SYS") << "no device found for door: " << door;
+    else
+      request->pushRequestPacket(master->second, task.newFrame());
+  }
+  return request;
+}
+
+// Each door in turn replaces all that its terminal has by those so far.
+DeviceRequestPtr handleSetDoor(const DeviceTask& task) {
+  const ptree* rows = findChild(task.parameter(), "DoorCollection.rows");
+  if (!rows) return task.refuse(601, "no door collection object: ");
+  const DeviceRequestPtr request = task.newRequest();
+  ptree doors;
+  ptree& sent = doors.put_child("DoorCollection.rows", ptree());
+  for (const auto& [key, row] : *rows) {
+    const std::uint32_t master = DoorHelper::getMasterDeviceOnDoor(connection(), idOf(row));
+    DoorHelper::getDoors(connection(), idOf(row))->save(sent.push_back({"", ptree()})->second);
+    const packet_ptr deletion = packet::createCommandPacket(QX2_CMD_DEL_DOOR, master);
+    deletion->setUInt16(QX2_OPTION, 1);
+    request->pushRequestPacket(master, deletion);
+    const packet_ptr frame = task.newFrame();
+    if (DevicePacketBuilder().build(frame, doors, 0)) request->pushRequestPacket(master, frame);
+  }
+  return request;
+}
+
+DeviceRequestPtr handleAction(const DeviceTask& task) {
+  const ptree* rows = findChild(task.parameter(), "ActionCollection.rows");
+  if (!rows) return task.refuse(104, "no action collection: ");
+  const DeviceRequestPtr request = task.newRequest();
+  for (const auto& [key, row] : *rows) {
+    const std::uint32_t device = idOf(row, "output_device_id.id");
+    const packet_ptr frame = task.newFrame();
+    if (device == 0)
+      log(Error, "SYS") << "output device id not defined";
+    else if (DevicePacketBuilder().build(frame, row, 0))
+      request->pushRequestPacket(device, frame);
+  }
+  return request;
+}
+
+// Event logs. Slaves have none of their own: their master keeps their events.
+
+DeviceRequestPtr handleUploadLog(const DeviceTask& task) {
+  const ptree* rows = findChild(task.parameter(), "DeviceCollection.rows");
+  const std::uint32_t device = idOf(task.parameter(), "Device.id");
+  const std::vector<std::uint32_t> devices = rows     ? idsOf(*rows)
+                                             : device ? std::vector<std::uint32_t>{device}
+                                                      : DeviceHelper::getallDevice(connection());
+  const DeviceRequestPtr request = task.newRequest();
+  for (const std::uint32_t id : devices) {
+    if (id == 0 || DeviceHelper::isSlaveDevice(connection(), id)) continue;
+    const packet_ptr frame = task.newFrame();
+    frame->setUInt32(QX2_PARAM1, LogHelper::getLastLogIndex(connection(), id));
+    frame->setUInt32(QX2_PARAM2, task.parameter().get<std::uint32_t>("limit", 0));
+    request->pushRequestPacket(id, frame);
+  }
+  return request;
+}
+
+ServiceTaskPtr ownTask(int command, std::uint32_t device) {
+  constexpr int AT_ONCE = 1000;
+  ptree parameter;
+  parameter.put("Device.id", device);
+  if (command == TASK_UPLOAD_LOG) parameter.put("limit", AT_ONCE);
+  const auto task = ServiceTask::createTask(command);
+  task->setRequester(ServiceBase::Device);
+  task->setParameter(parameter);
+  return task;
+}
+
+// "Device.all": the setting has changed. Each terminal then either sends what it has and from then on its
+// events as they come, or is told to keep them.
+DeviceRequestPtr handleStartMonitoring(const DeviceTask& task) {
+  const int method = quorvex::Configuration::instance().logSyncMethod();
+  const std::uint32_t device = idOf(task.parameter(), "Device.id");
+  if (device == 0 && idOf(task.parameter(), "Device.all") != 0) {
+    log(Info, "SYS") << "start change log sync mode : " << method;
+    for (const std::uint32_t each : task.links.getConnectedDevices())
+      ServiceManager::instance()->postRequest(
+          ownTask(method == 0 ? TASK_UPLOAD_LOG : TASK_START_LOG_MONITORING, each));
+  }
+  if (!task.links.isConnectedDevice(device)) return nullptr;
+
+  log(Info, "SYS") << (method == 0 ? "request start monitoring: " : "request stop monitoring: ") << device;
+  const packet_ptr frame =
+      packet::createCommandPacket(method == 0 ? QX2_CMD_START_LOG_MON : QX2_CMD_STOP_LOG_MON, 0);
+  if (method == 0) frame->setUInt32(QX2_PARAM1, LogHelper::getLastLogIndex(connection(), device));
+  const DeviceRequestPtr request = task.newRequest();
+  request->pushRequestPacket(device, frame);
+  return request;
+}

@@ -1,0 +1,8 @@
+#pragma once
+
+#include "service/device/device_connection_manager.h"
+#include "service/device/device_request.h"
+
+// The last step of a task whose frames have all ended: notes in the database what the terminals have now, and
+// adds to the result what each of them answered.
+void completeTask(const DeviceRequest& request, const DeviceConnectionManager& links);

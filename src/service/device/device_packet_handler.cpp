@@ -1,0 +1,257 @@
+#include "service/device/device_packet_handler.h"
+
+#include <algorithm>
+
+#include "common/logger.h"
+#include "data/card.h"
+#include "database/card_helper.h"
+#include "database/device_helper.h"
+#include "database/log_helper.h"
+#include "database/schedule_helper.h"
+#include "database/transaction.h"
+#include "database/user_group_helper.h"
+#include "database/user_helper.h"
+#include "service/device/device_status.h"
+#include "service/device/device_sync.h"
+#include "service/device/device_tasks.h"
+#include "service/protocol/commands.h"
+
+using namespace quorvex::database;
+using quorvex::ptree;
+using quorvex::data::Card;
+using quorvex::data::Device;
+using quorvex::data::User;
+
+// Stored data
+
+std::optional<QX2User> StoredSite::user(const std::string& userId) const {
+  QX2User header;
+  return UserHelper::getUserHeader(connection(), userId, header) ? std::optional(header) : std::nullopt;
+}
+bool StoredSite::deviceExists(std::uint32_t id) const {
+  return DeviceHelper::stillExist(connection(), id);
+}
+bool StoredSite::scheduleExists(std::uint32_t id) const {
+  return ScheduleHelper::exists(connection(), id);
+}
+std::optional<int> StoredSite::deviceType(std::uint32_t deviceId) const {
+  const auto device = DeviceHelper::getDevices(connection(), deviceId);
+  return device ? std::optional<int>(device->getValueInt(Device::_DEVICE_TYPE_ID)) : std::nullopt;
+}
+std::string StoredSite::deviceTypeName(std::uint32_t type) const {
+  return DeviceHelper::getDeviceTypeName(connection(), type);
+}
+
+namespace {
+
+constexpr int ANY_FLAG = 255;
+
+// What terminals say of their own, as the server's codes.
+constexpr std::pair<int, int> results[] = {
+    {2, 1017},    {256, 1013},  {-600, 1013}, {-2003, 1016}, {-1306, 1003}, {-1110, 1003},
+    {-305, 1003}, {-309, 1014}, {-307, 1015}, {-306, 1018},  {-304, 1018},
+};
+
+bool isDeletion(std::uint16_t command) {
+  return (command >= QX2_CMD_SET_USER && command <= QX2_CMD_DEL_DOOR && command % 0x10 == 2) ||
+         command == QX2_CMD_DEL_APB_ZONE;
+}
+
+int codeOf(const packet_ptr& answer, int task) {
+  const int result = static_cast<std::int16_t>(answer->getUInt16(QX2_OPTION));
+  if (result == 0) return 0;
+  for (const auto& [known, code] : results)
+    if (known == result) return code;
+  log(Warning, "SYS") << "a device answers " << result << ": " << answer->str();
+  // Terminals are also told to delete what they never had.
+  const bool synchronisation = task >= TASK_SYNC_ALL && task <= TASK_SYNC_BLACKLIST;
+  return synchronisation && isDeletion(answer->getUInt16(QX2_CMD)) ? 0 : 1002;
+}
+
+bool hasNoParser(std::uint16_t command) {
+  return command == QX2_CMD_WRITE_CARD || command == QX2_CMD_ERASE_CARD ||
+         command == QX2_CMD_SET_FIRE_ALARM || command == QX2_CMD_UDP_SET_CONFIG;
+}
+
+// Event log
+
+int storeEvents(const DeviceRequest& request, const packet_ptr& answer) {
+  constexpr std::size_t FULL_PORTION = 1000;
+  const std::string_view records = answer->payload();
+  const std::uint32_t device = answer->getUInt32(QX2_DEVICE);
+  const std::size_t count = records.size() / QX2Event::SIZE;
+  if (records.empty()) {
+    log(Debug, "SYS") << "no pending event";
+    return 0;
+  }
+  if (records.size() % QX2Event::SIZE != 0) {
+    log(Error, "SYS") << "bulk log : invalid payload";
+    return 800;
+  }
+  // After a lost piece the later ones are lost too: the last index that is stored says where to go on.
+  if (request.packetCode(answer) != 0) return 800;
+  log(Debug, "SYS") << "log count " << count;
+  const std::uint32_t before = LogHelper::getLastLogIndex(connection(), device);
+  if (!LogHelper::insertBulkEventLog(connection(), device, records)) return 800;
+  // Without progress the same events would be asked for for ever.
+  const bool more = count == FULL_PORTION && LogHelper::getLastLogIndex(connection(), device) > before;
+  return more ? 1 : 0;
+}
+
+// Users
+
+// Cards go by their numbers. One that cannot be stored is left out.
+void findCards(std::vector<Card>& cards) {
+  const auto unknown = [](Card& card) {
+    try {
+      return !CardHelper::isExistCard(connection(), card) && !CardHelper::createBulkCard(connection(), card);
+    } catch (const std::exception& e) {
+      log(Error, "SYS") << "already exist cards: " << e.what();
+      return true;
+    }
+  };
+  cards.erase(std::remove_if(cards.begin(), cards.end(), unknown), cards.end());
+}
+
+void addUser(const std::string& id, const ptree& row, std::int64_t group) {
+  User user = quorvex::data::fromJson<User>(row);
+  findCards(user.getCards());
+  const bool known = UserHelper::stillExist(connection(), id);
+  if (!known) user.setValue(User::_USER_GROUP_ID, group);
+  if (known ? !UserHelper::editBulkUser(connection(), user) : !UserHelper::enrollBulkUser(connection(), user))
+    throw DeviceRequestException("user " + id + " is refused");
+}
+
+// All users of a piece, or none of them.
+int addUsers(DeviceRequest& request, const ptree& found) {
+  ptree added;
+  Transaction transaction(connection());
+  const std::int64_t group = UserGroupHelper::getDefaultUserGroupId(connection());
+  for (const auto& [key, row] : found) {
+    const std::string id = row.get("user_id", "");
+    if (id.empty()) {
+      log(Warning, "SYS") << "no user id";
+      continue;
+    }
+    try {
+      addUser(id, row, group);
+    } catch (...) {
+      log(Error, "SYS") << "unhandled exception on user bulk insert: " << id;
+      throw;
+    }
+    ptree& entry = added.push_back({"", ptree()})->second;
+    entry.put("user_id", id);
+    entry.put("name", row.get("name", ""));
+  }
+  transaction.finish();
+  request.withTask([&](ServiceTask& task) {
+    ptree result;
+    ptree& users = result.put_child("UserCollection", task.result().get_child("UserCollection", ptree()));
+    users.insert(users.end(), added.begin(), added.end());
+    task.addResult(result);
+  });
+  return 0;
+}
+
+// The browser wants a page of those users that the terminal has and the server has not, or not like this.
+int getUsers(DeviceRequest& request, const ptree& found) {
+  request.withTask([&](ServiceTask& task) {
+    const ptree query = task.parameter().get_child("Query", ptree());
+    if (query.get<std::uint8_t>("flag", ANY_FLAG) == ANY_FLAG)
+      return task.addResultRows("UserCollection", found, found.get("total", 0));
+    constexpr int DIFFERENT = 2;
+    const int limit = query.get("limit", 0);
+    const int first = query.get("page", 0) * limit;
+    int count = task.result().get("UserCollection.total", 0);
+    ptree page;
+    ptree& rows = page.put_child("rows", ptree());
+    for (const auto& [key, row] : found.get_child("rows")) {
+      if (row.get("flag", 0) != DIFFERENT) continue;
+      if (limit == 0 || (count >= first && count < first + limit)) rows.push_back({"", row});
+      ++count;
+    }
+    task.addResultRows("UserCollection", page, count);
+  });
+  return 0;
+}
+
+// Everything else
+
+// The frames for several doors of one terminal have each brought all its doors.
+int handleGetDoorStatus(DeviceRequest& request, const ptree& found) {
+  request.withTask([&](ServiceTask& task) {
+    std::map<std::uint32_t, ptree> doors;
+    for (const ptree* rows :
+         {findChild(task.result(), "DoorStatusCollection.rows"), findChild(found, "rows")})
+      if (rows)
+        for (const auto& [key, row] : *rows) doors[idOf(row, "door_id.id")] = row;
+    ptree merged;
+    merged.put("DoorStatusCollection.total", doors.size());
+    ptree& rows = merged.put_child("DoorStatusCollection.rows", ptree());
+    for (const auto& [id, row] : doors) rows.push_back({"", row});
+    task.addResult(merged);
+  });
+  return 0;
+}
+
+int addDiscovered(DeviceRequest& request, const ptree& found) {
+  request.withTask([&](ServiceTask& task) {
+    const bool onlyNew = task.parameter().get("UdpSearchOption.hide_known_devices", false);
+    if (!onlyNew || !DeviceHelper::stillExist(connection(), idOf(found, "rows..id")))
+      task.addResultRows("DeviceCollection", found, 0);
+  });
+  return 0;
+}
+
+// What a terminal says of itself when its link is ready is what the site knows of it from then on.
+int storeConfiguration(ptree found) {
+  ptree& tree = found.get_child("Device");
+  const std::uint32_t id = idOf(tree);
+  // One of them who has left would refuse all the rest.
+  if (const auto operators = tree.get_child_optional("authentication.operators"))
+    for (auto each = operators->begin(); each != operators->end();)
+      each = UserHelper::stillExist(connection(), each->second.get("user_id.user_id", ""))
+                 ? std::next(each)
+                 : operators->erase(each);
+  Device device;
+  if (!Device::deserialize("Device", device, found)) return 3;
+  device.reset(Device::_SLAVE_DEVICES);  // the site decides which devices it has
+  if (!DeviceHelper::updateDevice(connection(), {id}, device)) {
+    log(Warning, "SYS") << "failed to store the configuration of device " << id;
+    return 800;
+  }
+  notifyConfiguration(id);
+  if (!DeviceHelper::needToSyncDevice(connection(), id)) return 0;
+
+  ptree parameter, row;
+  row.put("id", id);
+  parameter.put_child("DeviceCollection.rows", ptree()).push_back({"", row});
+  parameter.put("SyncOption.InitialUpdate", true);
+  postTask(TASK_SYNC_ALL, parameter);
+  return 0;
+}
+
+}  // namespace
+
+int DevicePacketHandler::handlePacket(DeviceRequest& request, const packet_ptr& answer) const {
+  const int task = request.task()->command();
+  const std::uint16_t command = answer->getUInt16(QX2_CMD);
+  if (answer->getUInt16(QX2_OPTION) != 0) return codeOf(answer, task);
+  if (command == QX2_CMD_GET_LOG || command == QX2_CMD_START_LOG_MON) return storeEvents(request, answer);
+  if (hasNoParser(command)) return 0;
+
+  ptree found;
+  if (!parser_.parse(answer, found)) return 1012;
+  if (command == QX2_CMD_UDP_DISCOVER) return addDiscovered(request, found);
+  if (command == QX2_CMD_GET_DOOR_STATUS) return handleGetDoorStatus(request, found);
+  if (task == TASK_UPDATE_DEVICE) return storeConfiguration(found);
+  if (task == TASK_GET_DEVICE_USERS) return getUsers(request, found.get_child("UserCollection"));
+  if (task == TASK_IMPORT_USERS_FROM_DEVICE) return addUsers(request, found.get_child("UserCollection.rows"));
+  request.withTask([&](ServiceTask& each) {
+    if (task == TASK_GET_ALL)
+      each.addResult(command, found);
+    else if (each.result().empty())
+      each.setResult(found);
+  });
+  return 0;
+}

@@ -1,0 +1,186 @@
+#include "common/configuration.h"
+#include "common/logger.h"
+#include "database/device_helper.h"
+#include "monitoring/event_manager.h"
+#include "service/device/device_connection.h"
+#include "service/device/device_service.h"
+#include "service/device/device_status.h"
+#include "service/device/device_tasks.h"
+#include "service/protocol/commands.h"
+
+// What the device service does with what comes from terminals.
+
+using quorvex::Configuration;
+using quorvex::ptree;
+using quorvex::data::Device;
+using quorvex::database::DeviceHelper;
+
+// Terminals come and go
+
+void DeviceService::statusChanged(const DeviceConnectionPtr& link, int status) {
+  try {
+    if (status == DeviceConnection::Closed) return handleClosedStatus(link);
+    if (status == DeviceConnection::Waiting && !links_.addSession(link)) return;
+    if (!DeviceHelper::stillExist(connection(), link->id())) {
+      log(Info, "SYS") << "waiting device: " << link->id();
+      return;
+    }
+    // Here and now, so that what is sent to the terminal next passes. The rest on the link's own strand, so
+    // that it never comes after the link's end.
+    const bool first = link->admit();
+    link->whenOpened([this, link, first](int) { handleReadyStatus(link, first); });
+  } catch (...) {
+    codeOfException();
+  }
+}
+
+void DeviceService::handleReadyStatus(const DeviceConnectionPtr& link, bool first) {
+  if (link->status() != DeviceConnection::Ready) return;
+  const std::uint32_t id = link->id();
+  try {
+    const int status = connectedStatus(id);
+    DeviceHelper::updateDeviceStatus(connection(), id, status, true);
+    ptree notice;
+    notice.put("id", id);
+    notice.put("status", status);
+    notice.put("device_type_id.id", link->type());
+    notice.put("lan.connection_mode", link->dialled() ? 0 : 1);
+    notifyDeviceStatus(notice);
+    if (!first) return;
+
+    for (const auto& slave : DeviceHelper::getSlaveDevices(connection(), id)) {
+      const std::uint32_t slaveId = slave->getValueInt(Device::_DEVICE_ID);
+      if (links_.addRs485Session(slaveId, id)) updateDeviceStatus(slaveId, 1);
+    }
+    request(ownTask(TASK_UPDATE_DEVICE, id));
+    if (Configuration::instance().logSyncMethod() == 0) request(ownTask(TASK_UPLOAD_LOG, id));
+  } catch (...) {
+    codeOfException();
+  }
+}
+
+void DeviceService::handleClosedStatus(const DeviceConnectionPtr& link) {
+  for (const DeviceRequestPtr& request : pendingRequests()) {
+    request->failLink(link.get(), 1001);
+    completeIfDone(request);
+  }
+  for (const std::uint32_t device : links_.removeLink(link))
+    if (DeviceHelper::stillExist(connection(), device)) updateDeviceStatus(device, 0);
+}
+
+// Answers
+
+void DeviceService::packetReceived(const DeviceConnectionPtr& link, const packet_ptr& frame) {
+  if (frame->isResponse()) return received(frame, link.get());
+  // A terminal speaks for itself and its slaves.
+  const bool own = links_.findSession(frame->getUInt32(QX2_DEVICE)).link == link;
+  if (own && frame->getUInt16(QX2_CMD) == QX2_CMD_NOTIFY_EVENT)
+    log_.post([this, device = link->id(), frame] { handleEvent(device, frame); });
+  else
+    log(Warning, "NET") << "unexpected message of " << link->id() << ": " << frame->str();
+}
+
+void DeviceService::packetReceived(const packet_ptr& answer) {
+  received(answer, nullptr);
+}
+
+void DeviceService::received(const packet_ptr& part, const DeviceConnection* link) {
+  for (const DeviceRequestPtr& request : pendingRequests()) {
+    if (!request->awaits(part, link)) continue;
+    const packet_ptr answer = request->handleReceivedPacket(part);
+    if (!answer) return;
+    const auto work = [this, request, answer] { handlePacket(request, answer); };
+    switch (answer->getUInt16(QX2_CMD)) {
+      case QX2_CMD_GET_LOG:
+      case QX2_CMD_START_LOG_MON:
+        return log_.post(work);
+      case QX2_CMD_GET_USER:
+        return user_.post(work);
+      default:
+        return work();
+    }
+  }
+  log(Debug, "NET") << "nobody waits for: " << part->str();
+}
+
+void DeviceService::handlePacket(const DeviceRequestPtr& request, const packet_ptr& answer) {
+  int code = 0;
+  try {
+    code = answers_.handlePacket(*request, answer);
+  } catch (...) {
+    code = codeOfException();
+  }
+  request->setPacketCode(answer, code);
+  completeIfDone(request);
+}
+
+// The event log of a terminal: it uploads what it has in portions, and then sends its events as they come.
+// When this chain breaks, it starts anew the next time that the terminal is ready.
+
+void DeviceService::handleTaskResponse(const ServiceTaskPtr& task) {
+  log(Info, "SYS") << "response task: " << task->str();
+  const bool upload = task->command() == TASK_UPLOAD_LOG;
+  if (!upload && task->command() != TASK_START_LOG_MONITORING) return;
+
+  const auto next = ServiceTask::createTask(upload && task->responseCode() == 0 ? TASK_START_LOG_MONITORING
+                                                                                : task->command());
+  next->setRequester(id());
+  ptree parameter = task->parameter();
+  const int retry = parameter.get("retry", 0);
+  switch (task->responseCode()) {
+    case 0:
+    case 1:  // there is more
+      next->setParameter(parameter);
+      if (upload) request(next);
+      break;
+    case 1003:
+    case 1017:  // the terminal is busy, and says so at once
+      log(Error, "SYS") << "error on upload log (Start monitoring): " << task->str() << " retry: " << retry;
+      parameter.put("retry", retry + 1);
+      next->setParameter(parameter);
+      main_.postAfter(5 * second_, [this, next] { request(next); });
+      break;
+  }
+}
+
+// On the log thread, so that events are kept in the order in which they came.
+void DeviceService::handleEvent(std::uint32_t device, const packet_ptr& frame) {
+  if (frame->payload().size() < QX2Event::SIZE) {
+    log(Warning, "SYS") << "not an event: " << frame->str();
+    return;
+  }
+  try {
+    handleLineEvent(device, QX2Event::read(frame->payload()));
+    const auto notices =
+        monitoring::EventManager::handleEvent(connection(), frame->getUInt32(QX2_DEVICE), frame->payload());
+    if (!notices) return;
+    postTask(TASK_NOTIFY_EVENT, notices->event);
+    if (!notices->alert.empty()) postTask(TASK_NOTIFY_ALERT, notices->alert);
+    for (const auto& [notice, action] : notices->triggers) {
+      postTask(TASK_NOTIFY_TRIGGER_ACTION, notice);
+      postTask(TASK_EXECUTE_TRIGGER_ACTION, action);
+    }
+  } catch (...) {
+    codeOfException();
+  }
+}
+
+// Events that change which devices a terminal has on its RS-485 line.
+void DeviceService::handleLineEvent(std::uint32_t master, const QX2Event& event) {
+  constexpr int SLAVE_CONNECTED = 0x3D00, SLAVE_DISCONNECTED = 0x3E00, CONFIGURATION_RESET = 0x4500;
+  const std::uint32_t device = event.deviceId;
+  const bool slave = device != master && DeviceHelper::getParentDeviceId(connection(), device) == master;
+  if (slave && event.code == SLAVE_CONNECTED) {
+    links_.addRs485Session(device, master);
+    updateDeviceStatus(device, 1);
+  } else if (slave && event.code == SLAVE_DISCONNECTED) {
+    links_.removeRs485Session(device);
+    updateDeviceStatus(device, 0);
+  } else if (event.code == CONFIGURATION_RESET && (slave || device == master)) {
+    const auto slaves = DeviceHelper::getSlaveDevicesByParent(connection(), device);
+    if (!slaves.empty()) DeviceHelper::deleteDevice(connection(), slaves);
+    links_.removeSlaves(device);
+    DeviceHelper::resetDevices(connection(), {device});
+    notifyConfiguration(device);
+  }
+}

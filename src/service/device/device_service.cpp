@@ -1,0 +1,242 @@
+#include "service/device/device_service.h"
+
+#include "common/configuration.h"
+#include "common/logger.h"
+#include "database/connection_manager.h"
+#include "database/device_helper.h"
+#include "service/device/device_completion.h"
+#include "service/device/device_connection.h"
+#include "service/device/device_status.h"
+#include "service/device/device_tasks.h"
+#include "service/protocol/commands.h"
+#include "service/service_manager.h"
+
+using quorvex::Configuration;
+using quorvex::ptree;
+using quorvex::data::Device;
+using quorvex::database::DeviceHelper;
+
+DeviceService::DeviceService(std::chrono::milliseconds second) : second_(second) {
+  tasks_.callback = [this](const DeviceRequestPtr& request, const packet_ptr& frame, int code) {
+    callbackTaskHandler(request, frame, code);
+  };
+}
+
+// Start and stop
+
+void DeviceService::onInitialize() {
+  DeviceHelper::setDeviceDoorStatus(connection(), 0);
+}
+
+void DeviceService::start() {
+  ServiceBase::start();
+  const auto& settings = Configuration::instance();
+  const LinkSettings links{settings.terminalKey(), settings.isPacketEncryptionEnabled(), second_};
+  links_.listen(settings.serverAddress(), settings.serverPort(), links);
+  udp_.open(links);
+  main_.start(5);
+  log_.start(1);
+  user_.start(1);
+  ServiceManager::instance()->registerService(shared_from_this());
+  // Only now: a terminal that is ready has the service post tasks to itself.
+  links_.accept();
+  request(ServiceTask::createTask(TASK_RESTORE_CONNECTION));
+  log(Info, "SYS") << "device service is started";
+}
+
+void DeviceService::stop() {
+  ServiceBase::stop();
+  main_.stop();
+  log_.stop();
+  user_.stop();
+  links_.stop();
+  udp_.stop();
+  pending_.clear();
+  ServiceManager::instance()->unregisterService(id());
+}
+
+// Tasks
+
+void DeviceService::request(ServiceTaskPtr task) {
+  const bool synchronisation = task->command() >= TASK_SYNC_ALL && task->command() <= TASK_SYNC_BLACKLIST;
+  const auto work = [this, task] { handleTaskRequest(task); };
+  synchronisation ? synchronisation_.post(work) : main_.post(work);
+}
+
+void DeviceService::response(ServiceTaskPtr task) {
+  main_.post([this, task] { handleTaskResponse(task); });
+}
+
+void DeviceService::handleTaskRequest(const ServiceTaskPtr& task) {
+  log(Debug, "SYS") << "handle device task: " << task->str();
+  DeviceRequestPtr request;
+  try {
+    switch (task->command()) {
+      case TASK_CONNECT_DEVICE:
+        taskConnectDevice(task->parameter());
+        break;
+      case TASK_DISCONNECT_DEVICE:
+        taskDisconnectDevice(task->parameter());
+        break;
+      case TASK_RESTORE_CONNECTION:
+        taskRestoreConnection();
+        break;
+      case TASK_GET_WAITING_DEVICES:
+        task->setResult(links_.getDevices(DeviceConnection::Waiting));
+        break;
+      case TASK_START_LOG_MONITORING:
+        task->setRequester(id());
+        break;
+    }
+    if (tasks_.handleCallbackTask(task)) return;
+    request = tasks_.handleTask(task);
+  } catch (...) {
+    task->setResponseCode(codeOfException());
+    request = nullptr;
+  }
+  if (request && (request->openConnection || !request->isEmpty()))
+    sendRequest(request);
+  else
+    ServiceManager::instance()->postResponse(task);
+}
+
+void DeviceService::taskConnectDevice(const ptree& parameter) {
+  const ptree* device = findChild(parameter, "Device");
+  if (!device)
+    log(Error, "NET") << "can not connect: no device object";
+  else
+    links_.connect(idOf(*device), device->get("lan.ip", ""), device->get("lan.device_port", 0));
+}
+
+void DeviceService::taskDisconnectDevice(const ptree& parameter) {
+  const DeviceSession session = links_.findSession(idOf(parameter, "Device.id"));
+  if (session.link && session.master == 0) session.link->close();
+}
+
+// Also finds out what has changed in the database without a word to terminals.
+void DeviceService::taskRestoreConnection() {
+  for (const auto& device : DeviceHelper::getDevicesToConnect(connection())) {
+    const std::uint32_t id = device->getValueInt(Device::_DEVICE_ID);
+    if (!links_.findSession(id).link)
+      links_.connect(id, device->getValueString(Device::_IP), device->getValueInt(Device::_DEVICE_PORT));
+  }
+  for (const DeviceSession& session : links_.directSessions()) {
+    const bool known = DeviceHelper::stillExist(connection(), session.link->id());
+    if (known && session.link->status() == DeviceConnection::Waiting)
+      statusChanged(session.link, DeviceConnection::Ready);
+    if (!known && session.link->expel()) {
+      for (const std::uint32_t slave : links_.removeSlaves(session.link->id())) updateDeviceStatus(slave, 0);
+      updateDeviceStatus(session.link->id(), 0);
+    }
+  }
+}
+
+// Requests
+
+void DeviceService::sendRequest(const DeviceRequestPtr& request) {
+  log(Debug, "SYS") << "send device request: " << request->str();
+  {
+    // First, since the answer may be quick.
+    const std::lock_guard<std::mutex> lock(mutex_);
+    pending_[request->sequence()] = request;
+  }
+  if (request->timeout > 0) watch(request, request->timeout * second_);
+  transmit(request);
+}
+
+void DeviceService::transmit(const DeviceRequestPtr& request) {
+  if (request->openConnection) {
+    const ptree& device = request->task()->parameter().get_child("Device");
+    return links_.connect(idOf(device), device.get("lan.ip", ""), device.get("lan.device_port", 0),
+                          [this, request](int code) {
+                            request->setTaskCode(code);
+                            completion_.post([this, request] { handleRequestComplete(request); });
+                          });
+  }
+  if (request->udp) {
+    for (const packet_ptr& frame : request->requestPackets())
+      if (!udp_.send(frame)) request->refused(frame, 1002);
+  } else {
+    links_.sendRequest(*request);
+  }
+  completeIfDone(request);
+}
+
+// For requests whose frames leave while they are being built.
+void DeviceService::callbackTaskHandler(const DeviceRequestPtr& request, const packet_ptr& frame, int code) {
+  if (frame) {
+    if (main_.stopped()) throw std::runtime_error("the service stops");
+    const std::uint32_t device = frame->getUInt32(QX2_DEVICE);
+    bool first;
+    {
+      const std::lock_guard<std::mutex> lock(mutex_);
+      first = pending_.count(request->sequence()) == 0;
+    }
+    if (!first) return transmit(request);
+    log(Info, "SYS") << "start task : " << device;
+    return sendRequest(request);
+  }
+  if (code != 0) {
+    log(Info, "SYS") << "callback task error : " << code;
+    request->setTaskCode(code);
+    request->failAll(1003);
+  }
+  completeIfDone(request);
+}
+
+void DeviceService::completeIfDone(const DeviceRequestPtr& request) {
+  if (request->allRefused()) request->setTaskCode(1001);
+  if (request->isComplete()) completion_.post([this, request] { handleRequestComplete(request); });
+}
+
+std::vector<DeviceRequestPtr> DeviceService::pendingRequests() const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  std::vector<DeviceRequestPtr> requests;
+  for (const auto& [sequence, request] : pending_) requests.push_back(request);
+  return requests;
+}
+
+void DeviceService::watch(const DeviceRequestPtr& request, std::chrono::milliseconds time) {
+  main_.postAfter(time, [this, weak = std::weak_ptr<DeviceRequest>(request)] {
+    if (const DeviceRequestPtr request = weak.lock())
+      completion_.post([this, request] { handleRequestTimeout(request); });
+  });
+}
+
+void DeviceService::handleRequestTimeout(const DeviceRequestPtr& request) {
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    if (pending_.count(request->sequence()) == 0) return;
+  }
+  const auto left = request->timeLeft(second_);
+  if (left.count() > 0) return watch(request, left);
+  if (request->broadcast) {
+    log(Debug, "SYS") << "broadcast timeout: " << request->str();
+    request->failAll(0);
+  } else {
+    log(Warning, "SYS") << "request timeout: " << request->str();
+    request->failAll(1003);
+  }
+  handleRequestComplete(request);
+}
+
+void DeviceService::handleRequestComplete(const DeviceRequestPtr& request) {
+  if (!request->finish()) return;
+  log(Debug, "SYS") << "device request complete: " << request->str();
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    pending_.erase(request->sequence());
+  }
+  const ServiceTaskPtr& task = request->task();
+  try {
+    completeTask(*request, links_);
+  } catch (...) {
+    task->setResponseCode(codeOfException());
+  }
+  ServiceManager::instance()->postResponse(task);
+  for (const std::uint32_t device : request->closeDevices) {
+    log(Debug, "NET") << "close connection: " << device;
+    const DeviceSession session = links_.findSession(device);
+    if (session.link) session.link->close();
+  }
+}

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <chrono>
+#include <map>
+#include <mutex>
+
+#include "service/device/device_connection_manager.h"
+#include "service/device/device_packet_handler.h"
+#include "service/device/device_task_handler.h"
+#include "service/device/udp_connection.h"
+#include "service/device/work_lane.h"
+#include "service/service_base.h"
+
+// Keeps the links to all terminals, does the tasks that concern them, and takes in what they report.
+class DeviceService : public ServiceBase,
+                      public std::enable_shared_from_this<DeviceService>,
+                      private ConnectionListener,
+                      private UdpConnectionListener {
+ public:
+  // Tests let the time of terminals run faster.
+  explicit DeviceService(std::chrono::milliseconds second = std::chrono::seconds(1));
+
+  int id() const override { return ServiceBase::Device; }
+  void start() override;
+  void stop() override;
+  void request(ServiceTaskPtr task) override;
+  void response(ServiceTaskPtr task) override;
+
+ private:
+  void onInitialize() override;
+
+  // Tasks
+  void handleTaskRequest(const ServiceTaskPtr& task);
+  void handleTaskResponse(const ServiceTaskPtr& task);
+  void taskConnectDevice(const quorvex::ptree& parameter);
+  void taskDisconnectDevice(const quorvex::ptree& parameter);
+  void taskRestoreConnection();
+
+  // Requests to terminals, from their sending to the answered task
+  void sendRequest(const DeviceRequestPtr& request);
+  void transmit(const DeviceRequestPtr& request);
+  void callbackTaskHandler(const DeviceRequestPtr& request, const packet_ptr& frame, int code);
+  void completeIfDone(const DeviceRequestPtr& request);
+  void watch(const DeviceRequestPtr& request, std::chrono::milliseconds time);
+  void handleRequestTimeout(const DeviceRequestPtr& request);
+  void handleRequestComplete(const DeviceRequestPtr& request);
+  std::vector<DeviceRequestPtr> pendingRequests() const;
+
+  // What comes from terminals
+  void statusChanged(const DeviceConnectionPtr& link, int status) override;
+  void packetReceived(const DeviceConnectionPtr& link, const packet_ptr& frame) override;
+  void packetReceived(const packet_ptr& answer) override;
+  void received(const packet_ptr& part, const DeviceConnection* link);
+  void handlePacket(const DeviceRequestPtr& request, const packet_ptr& answer);
+  void handleReadyStatus(const DeviceConnectionPtr& link, bool first);
+  void handleClosedStatus(const DeviceConnectionPtr& link);
+  void handleEvent(std::uint32_t device, const packet_ptr& frame);
+  void handleLineEvent(std::uint32_t master, const QX2Event& event);
+
+  const std::chrono::milliseconds second_;
+  WorkQueue main_, log_, user_;  // first, so that sockets and timers go before them
+  // Else a slow synchronisation could send a row after a later one has deleted it.
+  WorkLane synchronisation_{main_};
+  WorkLane completion_{main_};
+
+  DeviceConnectionManager links_{main_, *this};
+  UdpConnection udp_{main_, *this};
+  DeviceTaskHandler tasks_{links_};
+  DevicePacketHandler answers_;
+
+  mutable std::mutex mutex_;  // guards what follows
+  std::map<int, DeviceRequestPtr> pending_;
+};

@@ -1,0 +1,78 @@
+#pragma once
+
+#include "database/connection_manager.h"
+#include "service/device/device_connection_manager.h"
+#include "service/device/device_request.h"
+
+struct DeviceTask;
+
+// Makes the request that does what a task asks for. Null, or a request without frames: there is nothing to
+// send, and the task is answered with the code that it then has.
+using MakeRequest = DeviceRequestPtr (*)(const DeviceTask& task);
+
+// Fills in what a frame says besides its command. False when the task lacks what that needs.
+using FillFrame = bool (*)(const packet_ptr& frame, const quorvex::ptree& parameter);
+
+// A row of the table of tasks.
+struct DeviceCommand {
+  int task;
+  MakeRequest make;  // null: the device service does it all itself
+  std::uint16_t command = 0;
+  std::uint16_t option = 0;
+  int timeout = 10;
+  FillFrame fill = [](const packet_ptr&, const quorvex::ptree&) { return true; };
+};
+
+// A task at work.
+struct DeviceTask {
+  const ServiceTaskPtr& task;
+  const DeviceCommand& command;
+  DeviceConnectionManager& links;
+
+  const quorvex::ptree& parameter() const { return task->parameter(); }
+  DeviceRequestPtr newRequest() const;
+  packet_ptr newFrame() const;
+  DeviceRequestPtr refuse(int code, const char* why) const;  // null, after a log line
+};
+
+std::uint32_t idOf(const quorvex::ptree& tree, const char* path = "id");  // 0: there is none
+std::vector<std::uint32_t> idsOf(const quorvex::ptree& rows);
+const quorvex::ptree* findChild(const quorvex::ptree& tree, const char* path);
+// The terminals that a task names: those of the synchronisation resource go before those of the request that
+// it came with.
+const quorvex::ptree* deviceRows(const quorvex::ptree& parameter);
+quorvex::database::Connection* connection();  // of this thread
+int codeOfException();                        // the result code of what was just thrown, which is logged
+void postTask(int command, quorvex::ptree parameter);  // that nobody waits for
+
+// device_task_handler.cpp: a frame to the task's "Device", to each of its devices, or for each of its doors
+DeviceRequestPtr toDevice(const DeviceTask& task);
+DeviceRequestPtr toDevices(const DeviceTask& task);
+DeviceRequestPtr toDoors(const DeviceTask& task);
+
+// setup_tasks.cpp: which terminals there are, and their settings
+DeviceRequestPtr handleUdpDiscover(const DeviceTask& task);
+DeviceRequestPtr handleTcpDiscover(const DeviceTask& task);
+DeviceRequestPtr handleDiscoverSlaves(const DeviceTask& task);
+DeviceRequestPtr handleRegisterDevice(const DeviceTask& task);
+DeviceRequestPtr handleUnregisterDevice(const DeviceTask& task);
+DeviceRequestPtr handleSetConfig(const DeviceTask& task);
+DeviceRequestPtr handleFingerprintFormatChanged(const DeviceTask& task);
+DeviceRequestPtr handleUpdateFirmware(const DeviceTask& task);
+DeviceRequestPtr handleUpdateResource(const DeviceTask& task);
+
+// control_tasks.cpp: doors, outputs and logs
+DeviceRequestPtr handleGetDoorStatus(const DeviceTask& task);
+DeviceRequestPtr handleSetDoor(const DeviceTask& task);
+DeviceRequestPtr handleAction(const DeviceTask& task);
+DeviceRequestPtr handleUploadLog(const DeviceTask& task);
+DeviceRequestPtr handleStartMonitoring(const DeviceTask& task);
+// A task about one terminal that the device service gives itself.
+ServiceTaskPtr ownTask(int command, std::uint32_t device);
+
+// record_tasks.cpp: users and rules
+DeviceRequestPtr handleSync(const DeviceTask& task);
+DeviceRequestPtr handleSyncUserAccessGroup(const DeviceTask& task);
+DeviceRequestPtr handleDelete(const DeviceTask& task);
+DeviceRequestPtr handleDelAll(const DeviceTask& task);
+DeviceRequestPtr handleGetAll(const DeviceTask& task);

@@ -1,0 +1,114 @@
+#include "common/configuration.h"
+#include "common/logger.h"
+#include "service/device/device_sync.h"
+#include "service/device/device_tasks.h"
+#include "service/protocol/commands.h"
+#include "service/protocol/device_packet_builder.h"
+
+// Users and access rules: bringing terminals up to date, and reading and deleting what they have.
+
+using quorvex::Configuration;
+using quorvex::ptree;
+using quorvex::database::SyncHelper;
+using quorvex::database::SyncKind;
+using quorvex::database::syncKinds;
+using quorvex::database::SyncTraits;
+
+namespace {
+
+// The kind whose service task of that sort is the given one.
+SyncKind kindOf(int SyncTraits::*sort, int task) {
+  return *std::find_if(std::begin(syncKinds), std::end(syncKinds),
+                       [&](SyncKind kind) { return traitsOf(kind).*sort == task; });
+}
+
+// A frame without a list: it means all records.
+void pushForAll(std::uint16_t command, std::uint16_t option, std::uint32_t device, DeviceRequest& request) {
+  const packet_ptr frame = packet::createCommandPacket(command, device);
+  frame->setUInt16(QX2_OPTION, option);
+  request.pushRequestPacket(device, frame);
+}
+
+}  // namespace
+
+DeviceRequestPtr handleSync(const DeviceTask& task) {
+  const SyncKind kind = kindOf(&SyncTraits::syncTask, task.command.task);
+  const DeviceRequestPtr request = task.newRequest();
+  if (kind == SyncKind::AccessGroups) request->timeout = Configuration::instance().syncAccessGroupTimeout();
+  request->setParameter(syncKind(kind, task.parameter(), *request));
+  return request;
+}
+
+DeviceRequestPtr handleSyncUserAccessGroup(const DeviceTask& task) {
+  const DeviceRequestPtr request = task.newRequest();
+  ptree result;
+  result.put_child("User", syncUsers(task.parameter(), *request));
+  result.put_child("AccessGroup", syncKind(SyncKind::AccessGroups, task.parameter(), *request));
+  request->setParameter(result);
+  return request;
+}
+
+// From the synchronisation resource: the records that it names, or all of them. Otherwise those that were
+// deleted here and not yet on the terminal.
+DeviceRequestPtr handleDelete(const DeviceTask& task) {
+  const ptree* rows = deviceRows(task.parameter());
+  if (!rows) return task.refuse(104, "no device collection: ");
+  const SyncKind kind = kindOf(&SyncTraits::deleteTask, task.command.task);
+  const std::string key = traitsOf(kind).name + std::string("Collection.rows");
+  const ptree* own = findChild(task.parameter(), "SyncHelper");
+  const ptree* named = own ? findChild(*own, key.c_str()) : nullptr;
+
+  const DeviceRequestPtr request = task.newRequest();
+  for (const std::uint32_t device : idsOf(*rows)) {
+    if (own && !named) {
+      pushForAll(task.command.command, 1, device, *request);
+      continue;
+    }
+    ptree records;
+    ptree& list = records.put_child(key, named ? *named : ptree());
+    if (!named)
+      for (const auto& entity : SyncHelper::getDeletedByDevice(connection(), kind, device))
+        entity->save(list.push_back({"", ptree()})->second);
+    const packet_ptr frame = task.newFrame();
+    if (!list.empty() && DevicePacketBuilder().build(frame, records, 0))
+      request->pushRequestPacket(device, frame);
+  }
+  return request;
+}
+
+DeviceRequestPtr handleDelAll(const DeviceTask& task) {
+  constexpr std::pair<const char*, std::uint16_t> flags[] = {
+      {"user", QX2_CMD_DEL_USER},
+      {"accessgroup", QX2_CMD_DEL_ACCESS_GROUP},
+      {"accesslevel", QX2_CMD_DEL_ACCESS_LEVEL},
+      {"schedule", QX2_CMD_DEL_SCHEDULE},
+      {"holidays", QX2_CMD_DEL_HOLIDAY_GROUP},
+      {"door", QX2_CMD_DEL_DOOR},
+      {"blacklist", QX2_CMD_DEL_BLACK_LIST},
+  };
+  const std::uint32_t device = idOf(task.parameter(), "SyncHelper.device.id");
+  const DeviceRequestPtr request = task.newRequest();
+  for (const auto& [flag, command] : flags)
+    if (task.parameter().get(std::string("SyncHelper.access_control.") + flag, false))
+      pushForAll(command, 1, device, *request);
+  return request;
+}
+
+DeviceRequestPtr handleGetAll(const DeviceTask& task) {
+  const DeviceRequestPtr request = task.newRequest();
+  const ptree* devices = findChild(task.parameter(), "ACInfoInServer");
+  if (!devices) return request;
+  for (const auto& [key, row] : *devices) {
+    const std::uint32_t device = idOf(row, "Device.id");
+    if (device == 0) continue;
+    const packet_ptr users = packet::createCommandPacket(QX2_CMD_GET_USER, device);
+    users->setUInt16(QX2_OPTION, 255);
+    users->setUInt32(QX2_PARAM1, 0xFFFF);
+    request->pushRequestPacket(device, users);
+    for (const std::uint16_t command :
+         {QX2_CMD_GET_ACCESS_GROUP, QX2_CMD_GET_ACCESS_LEVEL, QX2_CMD_GET_DOOR, QX2_CMD_GET_HOLIDAY_GROUP,
+          QX2_CMD_GET_SCHEDULE, QX2_CMD_GET_BLACK_LIST})
+      pushForAll(command, 1, device, *request);
+  }
+  return request;
+}

@@ -1,0 +1,229 @@
+#include "common/crypto/encoding.h"
+#include "database/log_helper.h"
+#include "device/device_site.h"
+#include "service/protocol/device_packet_builder.h"
+
+// What the service does for terminals of all kinds, seen from both its sides.
+
+namespace {
+
+using namespace std::chrono_literals;
+
+class DeviceServiceTest : public DeviceSite {};
+
+std::string response(const std::string& rows, bool good) {
+  return R"("DeviceResponse":{"rows":[)" + rows + R"(],"result":")" + (good ? "true" : "false") + R"("})";
+}
+std::string row(int id, int code) {
+  return R"({"id":")" + std::to_string(id) + R"(","code":")" + std::to_string(code) + R"("})";
+}
+
+TEST_F(DeviceServiceTest, KnowsWhenTerminalsComeAndGo) {
+  add({200});
+  add({201}, 200);
+  start();
+  {
+    TerminalSimulator terminal(DeviceSite::terminal(200));
+    EXPECT_TRUE(waitStatus(200, 1));
+    EXPECT_TRUE(waitStatus(201, 1));
+    EXPECT_TRUE(terminal.next(QX2_CMD_GET_CONFIG));
+    EXPECT_TRUE(terminal.next(QX2_CMD_GET_LOG));
+    EXPECT_TRUE(terminal.next(QX2_CMD_START_LOG_MON));
+    EXPECT_EQ(ask(TASK_GET_DEVICE_TIME, R"({"Device": {"id": 201}})"),
+              R"(0: {"DeviceTime":{"datetime":"0"},)" + response(row(201, 0), true) + "}");
+  }
+  EXPECT_TRUE(waitStatus(200, 0));
+  EXPECT_TRUE(waitStatus(201, 0));
+  EXPECT_EQ(number("SELECT SUM(STA) FROM T_DEV"), 0);
+  EXPECT_EQ(ask(TASK_GET_DEVICE_TIME, R"({"Device": {"id": 200}})"),
+            "1001: {" + response(row(200, 1001), false) + "}");
+}
+
+TEST_F(DeviceServiceTest, LetsATerminalWaitUntilItIsRegistered) {
+  start();
+  TerminalSimulator terminal(DeviceSite::terminal(200));
+  std::string waiting;
+  while ((waiting = ask(TASK_GET_WAITING_DEVICES, "{}")).find("200") == std::string::npos)
+    std::this_thread::yield();
+  EXPECT_EQ(waiting, R"(0: {"DeviceCollection":{"total":"1","rows":[{"id":"200","device_type_id":{"id":"1"},)"
+                     R"("connection":{"status":"3"},"lan":{"ip":"127.0.0.1","connection_mode":"1"}}]}})");
+  const std::string reboot = R"({"DeviceCollection": {"rows": [{"id": 200}]}})";
+  EXPECT_EQ(ask(TASK_RESET_DEVICE, reboot), "1001: {" + response(row(200, 1002), false) + "}");
+
+  add({200});
+  EXPECT_EQ(ask(TASK_REGISTER_DEVICE, reboot), "0: {}");
+  EXPECT_EQ(ask(TASK_RESET_DEVICE, reboot), "0: {" + response(row(200, 0), true) + "}");
+
+  sql("UPDATE T_DEV SET DEL = 'Y'");
+  EXPECT_EQ(ask(TASK_RESTORE_CONNECTION, "{}"), "0: {}");
+  EXPECT_EQ(ask(TASK_RESET_DEVICE, reboot), "1001: {" + response(row(200, 1002), false) + "}");
+}
+
+TEST_F(DeviceServiceTest, AnswersEveryTaskOnceWhateverBecomesOfTheTerminals) {
+  add({1, 2, 3, 4});
+  start(30ms);
+  TerminalSimulator good(terminal(1)), refusing(terminal(2)), silent(terminal(3)), leaving(terminal(4));
+  for (const int id : {1, 2, 3, 4}) EXPECT_TRUE(waitStatus(id, 1));
+  refusing.reply(QX2_CMD_REBOOT_DEVICE, -309);
+  silent.silent(QX2_CMD_REBOOT_DEVICE);
+  leaving.silent(QX2_CMD_REBOOT_DEVICE);
+  const auto task =
+      post(TASK_RESET_DEVICE,
+           R"({"DeviceCollection": {"rows": [{"id": 1}, {"id": 2}, {"id": 3}, {"id": 4}, {"id": 5}]}})");
+  EXPECT_TRUE(leaving.next(QX2_CMD_REBOOT_DEVICE));
+  leaving.close();
+  ASSERT_TRUE(wait(task));
+  EXPECT_GT(task->responseCode(), 1000);  // that of the first terminal that failed
+  EXPECT_EQ(quorvex::writeJson(task->result(), false),
+            "{" +
+                response(row(1, 0) + "," + row(2, 1014) + "," + row(3, 1003) + "," + row(4, 1001) + "," +
+                             row(5, 1001),
+                         false) +
+                "}\n");
+}
+
+TEST_F(DeviceServiceTest, OpensADoorWithExactlyTheseBytes) {
+  add({200});
+  sql("INSERT INTO T_DR (DRUID, NM, DRGRUID, INSDEVUID) VALUES (5, 'Lobby', 1, 200)");
+  start();
+  TerminalSimulator terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(waitStatus(200, 1));
+  EXPECT_EQ(ask(TASK_OPEN_DOOR, R"({"DoorCollection": {"rows": [{"id": 5}]}})"),
+            "0: {" + response(row(200, 0), true) + "}");
+  const auto frame = terminal.next(QX2_CMD_UNLOCK_DOOR);
+  ASSERT_TRUE(frame);
+  frame->setUInt16(QX2_SEQ, 0x5555);
+  EXPECT_EQ(quorvex::crypto::convertByteToChar(std::string(frame->header()) + std::string(frame->payload())),
+            "7b7b3c3c00000000c800000000005555000000000400000000001105010000000000000005000000");
+}
+
+TEST_F(DeviceServiceTest, FindsTerminalsThatNobodyKnows) {
+  add({1});
+  start(50ms);
+  auto known = terminal(1), unknown = terminal(2);
+  for (auto* options : {&known, &unknown}) {
+    options->port = 0;
+    options->udp = true;
+  }
+  TerminalSimulator first(known), second(unknown);
+  const std::string all = ask(TASK_UDP_DISCOVER, R"({"UdpSearchOption": {"timeout": 20}})");
+  EXPECT_NE(all.find(R"({"id":"1","device_type_id":)"), std::string::npos) << all;
+  EXPECT_NE(all.find(R"({"id":"2","device_type_id":)"), std::string::npos) << all;
+  EXPECT_EQ(all.substr(0, 2), "0:");
+  EXPECT_EQ(ask(TASK_UDP_DISCOVER, R"({"UdpSearchOption": {"timeout": 20, "hide_known_devices": true}})")
+                .find(R"({"id":"1","device_type_id":)"),
+            std::string::npos);
+  EXPECT_EQ(ask(TASK_UDP_GET_CONFIG, R"({"Device": {"id": 2}})").substr(0, 34),
+            R"(0: {"Device":{"id":"2","lan":{"con)");
+  EXPECT_EQ(ask(TASK_UDP_SET_CONFIG, R"({"Device": {"id": 2, "lan": {"ip": "10.0.0.2"}}})"),
+            "0: {" + response(row(2, 0), true) + "}");
+}
+
+TEST_F(DeviceServiceTest, ProbesAnAddress) {
+  start();
+  auto options = terminal(2);
+  options.listen = true;
+  TerminalSimulator found(options);
+  const auto at = [](int port) {
+    return R"({"Device": {"lan": {"ip": "127.0.0.1", "device_port": )" + std::to_string(port) + "}}}";
+  };
+  EXPECT_EQ(ask(TASK_TCP_DISCOVER, at(found.listenPort())).substr(0, 2), "0:");
+  EXPECT_NE(ask(TASK_GET_WAITING_DEVICES, "{}").find(R"("id":"2")"), std::string::npos);
+  EXPECT_EQ(ask(TASK_TCP_DISCOVER, at(1)).substr(0, 5), "1005:");
+  EXPECT_EQ(ask(TASK_TCP_DISCOVER, "{}").substr(0, 4), "104:");
+}
+
+TEST_F(DeviceServiceTest, StoresTheWholeLogOfATerminalOnce) {
+  add({200});
+  start(10ms);
+  std::vector<QX2Event> events;
+  for (std::uint32_t i = 1; i <= 2500; ++i) events.push_back({i, 1700000000 + i, 200, "7", 0x1000, 0});
+  auto options = terminal(200);
+  options.maxFrame = 100;
+  options.log = events;
+  TerminalSimulator terminal(options);
+  for (const std::uint32_t index : {0, 1000, 2000}) {
+    const auto frame = terminal.next(QX2_CMD_GET_LOG);
+    ASSERT_TRUE(frame);
+    EXPECT_EQ(frame->getUInt32(QX2_PARAM1), index);
+    EXPECT_EQ(frame->getUInt32(QX2_PARAM2), 1000u);
+  }
+  const auto monitoring = terminal.next(QX2_CMD_START_LOG_MON);
+  ASSERT_TRUE(monitoring);
+  EXPECT_EQ(monitoring->getUInt32(QX2_PARAM1), 2500u);
+  int total = 0;
+  quorvex::database::LogHelper::getEvents(connection(), {}, 0, 1, total);
+  EXPECT_EQ(total, 2500);
+
+  terminal.reply(QX2_CMD_START_LOG_MON, 2);  // busy
+  post(TASK_START_LOG_MONITORING, R"({"Device": {"id": 200}})");
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(terminal.next(QX2_CMD_START_LOG_MON));
+}
+
+// A terminal's users, as it sends them.
+std::string usersOf(const std::string& json) {
+  const auto frame = packet::createCommandPacket(QX2_CMD_SET_USER, 0);
+  DevicePacketBuilder().build(frame, quorvex::parseJson("{\"UserCollection\": " + json + "}"), 0);
+  return std::string(frame->payload());
+}
+
+TEST_F(DeviceServiceTest, ListsAndTakesOverTheUsersOfATerminal) {
+  add({200});
+  start();
+  TerminalSimulator terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(waitStatus(200, 1));
+  terminal.reply(
+      QX2_CMD_GET_USER, 0,
+      usersOf(
+          R"([{"user_id": "7", "name": "Ann", "cards": [{"card_id": "4711"}]}, {"user_id": "1", "name": "Bob", "cards": [{"card_id": "12"}]}])"));
+  const std::string task = R"({"Device": {"id": 200}, "Query": {"page": 1, "limit": 1, "flag": 1}})";
+  EXPECT_EQ(ask(TASK_GET_DEVICE_USERS, task).substr(0, 44),
+            R"(0: {"UserCollection":{"rows":"","total":"1"})");  // 7 is new, 1 differs
+
+  EXPECT_EQ(ask(TASK_IMPORT_USERS_FROM_DEVICE, R"({"Device": {"id": 200}})"),
+            R"(0: {"UserCollection":[{"user_id":"7","name":"Ann"},{"user_id":"1","name":"Bob"}],)" +
+                response(row(200, 0), true) + "}");
+  EXPECT_EQ(number("SELECT COUNT(*) FROM T_USR U JOIN T_USRCRD UC ON UC.USRUID = U.USRUID JOIN T_CRD C ON "
+                   "C.CRDUID = UC.CRDUID WHERE USRID = '7' AND U.NM = 'Ann' AND CRDCSN = '4711'"),
+            1);
+  EXPECT_EQ(number("SELECT COUNT(*) FROM T_USR WHERE USRID = '1' AND NM = 'Bob'"), 1);
+
+  terminal.reply(QX2_CMD_GET_USER, 0, usersOf(R"([{"user_id": "8"}, {"user_id": "nobody"}])"));
+  EXPECT_NE(ask(TASK_IMPORT_USERS_FROM_DEVICE, R"({"Device": {"id": 200}})").substr(0, 2), "0:");
+  EXPECT_EQ(number("SELECT COUNT(*) FROM T_USR WHERE USRID = '8'"), 0) << "all or none";
+}
+
+TEST_F(DeviceServiceTest, PassesOnWhatHappensAtTerminals) {
+  add({200});
+  add({201}, 200);
+  start();
+  TerminalSimulator terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(waitStatus(201, 1));
+  terminal.event({1, 1700000000, 201, "", 0x3E00, 0});
+  EXPECT_TRUE(waitStatus(201, 0));
+  terminal.event({2, 1700000001, 200, "7", 0x1201, 0});
+  const auto event = browsers->next([](const ServiceTaskPtr& task) {
+    return task->command() == TASK_NOTIFY_EVENT && task->parameter().get("Event.index", 0) == 2;
+  });
+  ASSERT_TRUE(event);
+  EXPECT_EQ(event->parameter().get("Event.device_id.id", 0), 200);
+  EXPECT_TRUE(
+      browsers->next([](const ServiceTaskPtr& task) { return task->command() == TASK_NOTIFY_ALERT; }));
+
+  terminal.event({3, 1700000002, 200, "", 0x4500, 0});  // its settings were reset, and with them its slaves
+  EXPECT_TRUE(waitFor("SELECT COUNT(*) FROM T_DEV WHERE DEL = 'N'", 1));
+}
+
+TEST_F(DeviceServiceTest, KnowsANewTerminalByWhatItSaysAndSendsItEverything) {
+  add({200});
+  sql("UPDATE T_DEV SET UDTCNT = 0, IP = NULL; INSERT INTO T_SCH (SCHUID, NM, LSTMOD) VALUES (4, 'Office', "
+      "15)");
+  start();
+  TerminalSimulator terminal(DeviceSite::terminal(200));
+  EXPECT_TRUE(waitStatus(200, 2));
+  EXPECT_TRUE(terminal.next(QX2_CMD_SET_SCHEDULE));
+  EXPECT_TRUE(waitStatus(200, 1));
+  EXPECT_TRUE(waitFor("SELECT UDTCNT FROM T_DEV WHERE IP = '127.0.0.1'", 1));
+}
+
+}  // namespace
