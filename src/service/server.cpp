@@ -4,6 +4,7 @@
 #include "common/logger.h"
 #include "database/connection_manager.h"
 #include "service/database_key.h"
+#include "service/device/device_service.h"
 #include "service/launcher.h"
 #include "service/service_manager.h"
 #include "service/system/quorvex_service.h"
@@ -18,6 +19,7 @@ void server::start() {
     quorvex::database::ConnectionManager::get()->init(settings.databaseType(),
                                                       settings.databaseConnectionString(), key);
     add(std::make_shared<QuorvexService>());
+    add(std::make_shared<DeviceService>());
     add(std::make_shared<WebsocketService>());
     add(std::make_shared<FastcgiService>());
     log(Debug, "SYS") << "server started: " << ServiceManager::instance()->str();
