@@ -45,6 +45,8 @@ void expectBuilt(const std::vector<BuildCase>& cases);
 // A reply of terminal 100 unless the header says otherwise.
 packet_ptr reply(std::uint16_t command, const std::string& payload, std::uint32_t param1 = 0,
                  std::uint32_t param2 = 0, std::uint32_t device = 100);
+// One for every parser.
+std::vector<packet_ptr> soundReplies();
 // The JSON, or "refused".
 std::string parse(const packet_ptr& frame);
 // One spelling for JSON texts that say the same.
