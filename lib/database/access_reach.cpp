@@ -4,15 +4,16 @@
 
 namespace quorvex::database {
 
-// CHAIN starts with each user as his own member and climbs from group to group.
+// CHAIN starts with each user as his own member and climbs from group to group. The order of the joins is
+// fixed there: for each step the engine would rather go through all users.
 Statement accessGroupsOf(Connection* connection, const std::vector<std::int64_t>& uids) {
   Statement groups(connection);
   groups << "(WITH RECURSIVE CHAIN (USRUID, MEMBER, NEXT) AS ("
             "SELECT USRUID, USRUID, USRGRUID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRUID IN "
          << uids
-         << " UNION SELECT C.USRUID, G.USRGRUID, G.PARENTUSRGRUID FROM CHAIN C JOIN T_USRGR G ON G.USRGRUID "
-            "= C.NEXT"
-            " JOIN T_USR L ON L.USRUID = G.USRGRUID AND L.DEL = 'N') "
+         << " UNION SELECT C.USRUID, G.USRGRUID, G.PARENTUSRGRUID FROM CHAIN C CROSS JOIN T_USRGR G ON "
+            "G.USRGRUID = C.NEXT"
+            " CROSS JOIN T_USR L ON L.USRUID = G.USRGRUID AND L.DEL = 'N') "
             "SELECT C.USRUID, A.ACSGRUID, NULLIF(C.MEMBER, C.USRUID) AS USRGRUID FROM CHAIN C"
             " JOIN T_ACSGRUSS M ON M.USRUID = C.MEMBER JOIN T_ACSGR A ON A.ACSGRUID = M.ACSGRUID AND A.DEL = "
             "'N')";
