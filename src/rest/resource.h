@@ -131,16 +131,16 @@ enum EmptyRows { LeaveOut, Keep };
 template <class List, class Save = decltype(inFull)>
 void answerList(WebRequest& request, const std::string& root, std::size_t total, const List& list,
                 Save save = inFull, EmptyRows empty = LeaveOut) {
-  ptree rows;
-  for (const auto& element : list) {
-    ptree row;
-    save(entityOf(element), row);
-    if (!row.empty()) rows.push_back({"", std::move(row)});
-  }
   ptree reply;
   ptree& collection = reply.put_child(root + "Collection", ptree());
   collection.put("total", total);
-  if (!rows.empty() || empty == Keep) collection.put_child("rows", std::move(rows));
+  ptree& rows = collection.put_child("rows", ptree());
+  for (const auto& element : list) {
+    ptree& row = rows.push_back({"", ptree()})->second;
+    save(entityOf(element), row);
+    if (row.empty()) rows.pop_back();
+  }
+  if (rows.empty() && empty == LeaveOut) collection.pop_back();
   request.response.setJsonContent(std::move(reply));
 }
 

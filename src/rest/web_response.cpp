@@ -24,25 +24,23 @@ const char* statusString(int status) {
 
 }  // namespace
 
-void WebResponse::setJsonContent(ptree tree) {
+void WebResponse::setJsonContent(ptree&& tree) {
   setHeaderItem("content-type", "application/json");
-  json_ = std::move(tree);
+  json_.swap(tree);
 }
 
 void WebResponse::addTaskResult(const ptree& result) {
   quorvex::putObjects(result, json_);
 }
 
-ptree WebResponse::withResponse() const {
+const ptree& WebResponse::withResponse() {
   ptree response;
   if (task_ != 0) response.put("task_id", task_);
   response.put("code", code_);
   response.put("link", "/help");
   response.put("message", message_.empty() ? WebResponseCode::message(code_) : message_);
-
-  ptree whole = json_;
-  whole.put_child("Response", response);
-  return whole;
+  json_.put_child("Response", response);
+  return json_;
 }
 
 std::string WebResponse::getHeader() const {

@@ -15,16 +15,16 @@ class WebResponse {
   void setErrorMessage(const std::string& message) { message_ = message; }  // in place of the code's own text
   void setTaskId(int task) { task_ = task; }
   void setHeaderItem(const std::string& name, const std::string& value) { header_[name] = value; }
-  void setJsonContent(quorvex::ptree tree);
+  void setJsonContent(quorvex::ptree&& tree);
   void addTaskResult(
       const quorvex::ptree& result);  // its objects, in place of what is there under their keys
 
   const quorvex::ptree& json() const { return json_; }
-  quorvex::ptree withResponse() const;  // the whole object
+  const quorvex::ptree& withResponse();  // the same with "Response", which is put into it
 
   std::string getHeader() const;
-  std::string getContent() const { return quorvex::writeJson(withResponse()); }
-  std::string toString() const { return getHeader() + getContent(); }
+  std::string getContent() { return quorvex::writeJson(withResponse()); }
+  std::string toString() { return getHeader() + getContent(); }
 
  private:
   int code_ = 0;

@@ -180,7 +180,7 @@ TEST_F(Devices, AreRegistered) {
 
 TEST_F(Devices, LeaveWithTheirSlaves) {
   connection()->execute("CREATE TRIGGER broken BEFORE UPDATE ON T_DR BEGIN SELECT RAISE(ABORT, 'door'); END");
-  const WebRequest failed = send("DELETE /api/devices/10");
+  WebRequest failed = send("DELETE /api/devices/10");
   EXPECT_EQ(failed.response.errorCode(), 800);
   EXPECT_THAT(failed.response.withResponse().get("Response.message", ""), testing::HasSubstr("door"));
   EXPECT_EQ(valueOf("SELECT COUNT(*) FROM T_DEV WHERE DEL = 'N'"), "4");

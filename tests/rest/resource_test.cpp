@@ -153,7 +153,7 @@ TEST_F(Resources, TurnFailuresIntoCodes) {
       {"", 1000, "broken"},
   };
   for (const auto& [how, code, message] : cases) {
-    const WebRequest request = send(std::string("GET /api/people/fail?how=") + how);
+    WebRequest request = send(std::string("GET /api/people/fail?how=") + how);
     EXPECT_EQ(request.response.errorCode(), code) << how;
     EXPECT_THAT(request.response.withResponse().get("Response.message", ""), testing::HasSubstr(message))
         << how;

@@ -88,15 +88,14 @@ bool receiveBody(FCGX_Request& channel, WebRequest& request) {
   return true;
 }
 
-std::string replyTo(const WebRequest& request) {
-  const WebResponse& response = request.response;
+std::string replyTo(WebRequest& request) {
+  WebResponse& response = request.response;
   if (!isEnciphered(request)) return response.toString();
   if (const auto key = keyOf(request))
     return response.getHeader() + EncryptContents(response.getContent(), *key);
   // Nobody has named a key: say what went wrong, and nothing else.
-  WebResponse bare = response;
-  bare.setJsonContent({});
-  return bare.toString();
+  response.setJsonContent({});
+  return response.toString();
 }
 
 // Finds the session of the request, or begins one for a log-in. False when the request may not go on.
