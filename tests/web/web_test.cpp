@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -174,6 +175,23 @@ TEST_F(WebFront, AnswersWhateverAStrangerSends) {
   EXPECT_EQ(write(garbage, "GET / HTTP/1.0\r\n\r\n", 18), 18);
   close(garbage);
   expectFiveThreads();
+}
+
+TEST_F(WebFront, KeepsItsMemoryFromStrangers) {
+  std::string numbers = "[0";
+  while (numbers.size() < 10000000) numbers += ",0";
+  numbers += "]";
+  for (const auto& [path, code] : {std::pair("/api/login", 101), {"/api/users", 10}})
+    EXPECT_EQ(contentOf(fastcgi::request({{"DOCUMENT_URI", path},
+                                          {"HTTPS", "on"},
+                                          {"REQUEST_METHOD", "POST"},
+                                          {"CONTENT_LENGTH", std::to_string(numbers.size())}},
+                                         numbers))
+                  .get("Response.code", -1),
+              code);
+  rusage used{};
+  getrusage(RUSAGE_SELF, &used);
+  EXPECT_LT(used.ru_maxrss, 800 * 1024) << "kilobytes; its tree would take twice as much";
 }
 
 TEST_F(WebFront, TellsALateAnswerOverTheWebSocket) {

@@ -63,6 +63,12 @@ auto keyOf(const WebRequest& request) {
   return getSessionEncryptKey(request.sessionId.empty() ? request.sessionKey() : request.sessionId);
 }
 
+// A stranger sends no more than his log-in. Parsed, a text may take a hundred and fifty times its size.
+bool isTooMuchFromAStranger(const WebRequest& request) {
+  constexpr int longestLogin = 64 * 1024;
+  return request.contentLength() > longestLogin && !WebSessionManager::get()->getSession(request.sessionId);
+}
+
 // False when the length is refused. A body that cannot be read counts as missing.
 bool receiveBody(FCGX_Request& channel, WebRequest& request) {
   const int length = request.contentLength();
@@ -74,6 +80,7 @@ bool receiveBody(FCGX_Request& channel, WebRequest& request) {
     log(Warning, "WEB") << "the body ends too soon: " << request.str();
     return true;
   }
+  if (isTooMuchFromAStranger(request)) return true;
   if (isEnciphered(request)) {
     const auto key = keyOf(request);
     if (!key) return true;
