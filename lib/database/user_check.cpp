@@ -23,7 +23,8 @@ int UserHelper::getCountOfUsers(Connection* connection, const std::string& term)
 }
 
 UserHelper::Ids UserHelper::getOperators(Connection* connection) {
-  return (Statement(connection) << "SELECT USRID FROM T_USR WHERE PERMUID IS NOT NULL AND DEL = 'N'")
+  // The "+" leaves the engine no index but that of the few operators.
+  return (Statement(connection) << "SELECT USRID FROM T_USR WHERE PERMUID IS NOT NULL AND +DEL = 'N'")
       .list<std::string>();
 }
 
