@@ -21,6 +21,8 @@ using quorvex::data::SortOrder;
 namespace rest {
 namespace {
 
+constexpr int mostRows = 20000;  // of a list, which has to fit into the memory
+
 Ids wordsOf(const std::string& text) {
   std::istringstream in(text);
   Ids words;
@@ -151,8 +153,9 @@ ListQuery getListQuery(const WebRequest& request) {
     query.terms.push_back(patternOf(word));
   for (const std::string& word : wordsOf(getParameter(request, "order_by")))
     query.orders.push_back(orderOf(word));
-  query.offset = count("offset");
   query.limit = count("limit");
+  if (query.limit != 0) query.offset = count("offset");
+  if (query.limit == 0 || query.limit > mostRows) query.limit = mostRows;
   const std::string group = getParameter(request, "group_id");
   if (!group.empty()) query.group = toRow(group);
   return query;
@@ -161,6 +164,8 @@ ListQuery getListQuery(const WebRequest& request) {
 Query loadQuery(const WebRequest& request) {
   Query query;
   require(IJSONSerializable::deserialize("Query", query, request.json()), 103);
+  if (query.getLimit() <= 0) query.setValue(Query::_OFFSET, 0);
+  if (query.getLimit() <= 0 || query.getLimit() > mostRows) query.setValue(Query::_LIMIT, mostRows);
   return query;
 }
 

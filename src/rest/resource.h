@@ -65,17 +65,18 @@ void requireAll(const Numbers& ids, Exists exists, int code);
 
 // --- Lists
 
-// What the parameters ask for, as the stores take it. What makes no sense counts as missing.
+// What the parameters ask for, as the stores take it. What makes no sense counts as missing. A list never has
+// more than 20,000 rows: without a limit it has the first of them, whatever the offset is.
 struct ListQuery {
   std::vector<std::string> terms;  // LIKE patterns of the search words, with '/' as escape
   unsigned offset = 0;
-  unsigned limit = 0;      // 0: all
+  unsigned limit = 0;
   std::int64_t group = 0;  // 0: all; -1, which no group has, for what is no number
   std::vector<quorvex::data::SortOrder> orders;
 };
 ListQuery getListQuery(const WebRequest& request);
 
-// What the body of a search asks for. Without it the operation ends with 103.
+// What the body of a search asks for, with the same limit. Without it the operation ends with 103.
 quorvex::data::Query loadQuery(const WebRequest& request);
 
 // --- Bodies

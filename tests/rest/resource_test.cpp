@@ -204,6 +204,10 @@ TEST_F(Resources, CreateListAndDelete) {
   };
   for (const auto& [query, content] : cases)
     EXPECT_EQ(contentOf(std::string("GET /api/people?") + query), content) << query;
+  for (const char* query : {"offset=5", "offset=5&limit=0", "limit=99999"}) {
+    const rest::ListQuery asked = rest::getListQuery(requestOf(std::string("GET /api/people?") + query));
+    EXPECT_EQ(std::pair(asked.offset, asked.limit), std::pair(0u, 20000u)) << query;
+  }
 
   EXPECT_EQ(codeOf("DELETE /api/people?id=*&query=P21"), 0);
   EXPECT_EQ(codeOf("GET /api/people/21"), 201);
