@@ -1,5 +1,8 @@
 #include "rest/card_handler.h"
 
+#include <algorithm>
+
+#include "common/configuration.h"
 #include "database/card_helper.h"
 #include "rest/resource.h"
 
@@ -9,11 +12,18 @@ using quorvex::data::Card;
 
 namespace {
 
+// Terminals know cards by their holders. The reply doesn't wait for them.
+void sendHolders() {
+  if (quorvex::Configuration::instance().userSyncMethod() == 1) post(TASK_SYNC_USER);
+}
+
 void createCards(WebRequest& request) {
   const auto cards = loadEach<Card>(request, "Card");
   require(!cards.empty(), 700);
   createEach(request, "Card", cards, Card::_ID, 150,
              [&](Card& card) { return CardHelper::createCard(connection(), card, operatorOf(request)); });
+  const auto isHeld = [](const Card& card) { return card.isSet(Card::_USER_ID); };
+  if (std::any_of(cards.begin(), cards.end(), isHeld)) sendHolders();
   attach(request, TASK_RESTORE_CONNECTION, {}).setSync(false);
 }
 
@@ -37,6 +47,7 @@ void deleteCards(WebRequest& request) {
                         : CardHelper::deleteCards(connection(), cards, who),
           800);
   audit(request, AuditHelper::Deleted, "Cards", getParameter(request, "id"));
+  sendHolders();
 }
 
 }  // namespace

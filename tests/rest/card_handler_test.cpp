@@ -22,7 +22,8 @@ TEST_F(Cards, AreRegistered) {
       {"POST /api/cards", R"({"Card": )" + forNobody + "}", R"(150 {"CardCollection":{"total":"0"}})"},
       {"POST /api/cards", R"({"Card": )" + card("444") + "}",
        R"(0 110& {"CardCollection":{"total":"1","rows":[{"id":"4","card_id":"444"}]}})"},
-      {"POST /api/cards", cards(forNobody + "," + card("555")), R"(1 110& {"CardCollection":{"total":"1",)"},
+      {"POST /api/cards", cards(forNobody + "," + card("555")),
+       R"(1 119 110& {"CardCollection":{"total":"1",)"},
   });
   EXPECT_EQ(trail(), "C Card ids:{4},columns{card_id}; C CardCollection ids:{5},columns{rows}");
   expect({{"POST /api/cards", cards(card("666") + "," + card("111")), "65651"}});
@@ -43,9 +44,9 @@ TEST_F(Cards, AreListed) {
 }
 
 TEST_F(Cards, AreDeleted) {
-  expect({{"DELETE /api/cards?id=*", "", "0"}, {"DELETE /api/cards?id=2+55+1x", "", "0"}});
+  expect({{"DELETE /api/cards?id=*", "", "0 119"}, {"DELETE /api/cards?id=2+55+1x", "", "0 119"}});
   EXPECT_EQ(stored("SELECT CRDUID FROM T_CRD"), "1; 3");
-  expect({{"DELETE /api/cards", "", "0"}});
+  expect({{"DELETE /api/cards", "", "0 119"}});
   EXPECT_EQ(stored("SELECT CRDUID FROM T_CRD"), "");
   EXPECT_EQ(trail(), "D Cards ids:{*}; D Cards ids:{2 55 1x}; D Cards ids:{}");
 }
@@ -53,8 +54,8 @@ TEST_F(Cards, AreDeleted) {
 TEST_F(Cards, OfThoseAboveAnOperatorAreOutOfHisReach) {
   expect({{"POST /api/cards", R"({"Card": )" + card("444", R"(, "user_id": {"user_id": "8"})") + "}",
            R"(150 {"CardCollection":{"total":"0"}})"},
-          {"DELETE /api/cards?id=1", "", "0"},
-          {"DELETE /api/cards", "", "0"}},
+          {"DELETE /api/cards?id=1", "", "0 119"},
+          {"DELETE /api/cards", "", "0 119"}},
          "7");
   EXPECT_EQ(stored("SELECT CRDUID || ' ' || USRUID FROM T_CRD JOIN T_USRCRD USING (CRDUID)"), "1 108");
 }
