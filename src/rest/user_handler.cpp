@@ -49,6 +49,14 @@ void requireFree(const std::string& userId, const std::string& loginId) {
   require(loginId.empty() || !UserHelper::loginIdExists(connection(), loginId), 208);
 }
 
+// No operator needs the PINs of others, and all digests of such short numbers are soon tried.
+auto withoutPin(bool withLists) {
+  return [withLists](const User& user, ptree& tree) {
+    user.save(tree, withLists);
+    tree.erase("pin");
+  };
+}
+
 void createUsers(WebRequest& request) {
   auto users = loadEach<User>(request, "User", 702);
   require(!users.empty(), 700);
@@ -66,14 +74,13 @@ void listUsers(WebRequest& request) {
   const auto users = UserHelper::listUsers(
       connection(), query.terms, query.offset, query.limit, query.group, total, query.orders,
       UserHelper::WithCredentials | UserHelper::WithCards | UserHelper::WithGroups);
-  const auto withCounts = [](const User& user, ptree& tree) { user.save(tree, false); };
-  answerList(request, "User", total, users, withCounts, Keep);
+  answerList(request, "User", total, users, withoutPin(false), Keep);
 }
 
 void readUser(WebRequest& request) {
   const auto user = UserHelper::getUser(connection(), getIdFromUri(request));
   require(user != nullptr, 201);
-  answer(request, "User", *user);
+  answer(request, "User", *user, withoutPin(true));
 }
 
 // `named` is what the audit trail calls them.
@@ -121,7 +128,7 @@ void deleteUsers(WebRequest& request) {
 // The total is that of all users, whatever the query asks for.
 void searchUsers(WebRequest& request) {
   const auto users = UserHelper::searchUsers(connection(), loadQuery(request));
-  answerList(request, "User", UserHelper::getCountOfUsers(connection(), ""), users, inFull, Keep);
+  answerList(request, "User", UserHelper::getCountOfUsers(connection(), ""), users, withoutPin(true), Keep);
 }
 
 // Ten different digits, which need not be an id.

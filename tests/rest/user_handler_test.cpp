@@ -82,6 +82,15 @@ TEST_F(Users, AreListedWithTheNumberOfTheirCredentials) {
   EXPECT_EQ(row.count("cards") + row.count("fingerprint_templates"), 0u);
 }
 
+TEST_F(Users, KeepTheirPins) {
+  expect({{"PUT /api/users/5", R"({"User": {"pin": "1234"}})", "0 119"}});
+  for (const char* line : {"GET /api/users/5", "GET /api/users?query=kim", "GET /api/users/search"}) {
+    const std::string reply = quorvex::writeJson(send(line, R"({"Query": {}})").response.json(), false);
+    EXPECT_NE(reply.find(R"("pin_exists":"true")"), std::string::npos) << line;
+    EXPECT_EQ(reply.find(R"("pin":)"), std::string::npos) << line;
+  }
+}
+
 TEST_F(Users, AreChanged) {
   expect({
       {"PUT /api/users", renamed, "30"},
