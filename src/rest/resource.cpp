@@ -171,7 +171,9 @@ Query loadQuery(const WebRequest& request) {
 
 void load(const ptree& body, const std::string& root, int emptyCode, IJSONSerializable& entity) {
   if (!IJSONSerializable::deserialize(root.c_str(), entity, body)) {
-    log(Error, "DBG") << "failed to parse json : " << quorvex::writeJson(withoutSecrets(body));
+    constexpr std::size_t enough = 4096;  // the log must not grow as fast as a browser can send
+    log(Error, "DBG") << "failed to parse json : "
+                      << quorvex::writeJson(withoutSecrets(body)).substr(0, enough);
     throw Refusal(IJSONSerializable::errorLogic_ ? 701 : 700);
   }
   if (emptyCode != 0) require(!body.get_child(root).empty(), emptyCode);
