@@ -176,6 +176,19 @@ TEST_F(Resources, ReadBodies) {
   for (const auto& [line, body, code] : cases) EXPECT_EQ(codeOf(line, body), code) << line << body;
 }
 
+TEST_F(Resources, LogNoSecretsOfBadBodies) {
+  const std::string body = R"({"Usr": {"name": "Kim", "password": "SECRET", "pin": "SECRET",
+      "fingerprint_templates": [{"template0": "SECRET"}], "face_templates": [{"template": "SECRET"}],
+      "alarm_smtp": {"smtp_password": "SECRET"}, "wlan": {"auth_key": "SECRET"}}, "more": ")" +
+                           std::string(100000, 'x') + "\"}";
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(codeOf("POST /api/people", body.c_str()), 700);
+  const std::string logged = testing::internal::GetCapturedStderr();
+  EXPECT_THAT(logged, testing::HasSubstr("Kim"));
+  EXPECT_THAT(logged, testing::Not(testing::HasSubstr("SECRET")));
+  EXPECT_LT(logged.size(), 5000u);
+}
+
 TEST_F(Resources, CreateListAndDelete) {
   const WebRequest created = send("POST /api/people", people({"21", "1", "22", "23"}));
   EXPECT_EQ(created.response.errorCode(), 1);  // user 1 is there already
