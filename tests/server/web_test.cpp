@@ -46,6 +46,21 @@ TEST_F(BehindNginx, LetsTheOperatorInAndOut) {
   EXPECT_EQ(server.log().find(password), std::string::npos);
 }
 
+TEST_F(BehindNginx, StopsWhileABrowserWaitsForTerminals) {
+  using namespace std::chrono_literals;
+  RestClient browser;
+  browser.logIn(name, password);
+  auto waiting = std::async(std::launch::async, [&] {
+    return browser.request("POST", "/api/devices/udp_search", R"({"UdpSearchOption": {"timeout": "50"}})")
+        .code();
+  });
+  server.waitForLog("udp_search");
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(server.stop(), 0);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
+  EXPECT_EQ(waiting.get(), 4);
+}
+
 TEST_F(BehindNginx, StartsAgainOnItsOldConnections) {
   RestClient browser;
   browser.logIn(name, password);
