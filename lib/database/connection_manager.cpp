@@ -7,6 +7,7 @@
 #include "common/logger.h"
 #include "database/database_exception.h"
 #include "database/schema_maintainer.h"
+#include "database/statement.h"
 
 namespace quorvex::database {
 namespace {
@@ -30,7 +31,9 @@ void ConnectionManager::init(int type, const std::string& path, const std::strin
   key_ = key;
   const std::filesystem::path folder = std::filesystem::path(path).parent_path();
   if (!folder.empty()) std::filesystem::create_directories(folder);
-  if (!std::filesystem::exists(path)) create();
+  const bool missing = !std::filesystem::exists(path);
+  if (missing) log(Error, "SYS") << "database file does not exist.";
+  if (missing || isEmpty()) create();
 
   for (int failed = 1; !update(); ++failed) {
     if (failed == upgradeTries)
@@ -39,8 +42,13 @@ void ConnectionManager::init(int type, const std::string& path, const std::strin
   }
 }
 
+// As a process leaves it that was killed while it made the database.
+bool ConnectionManager::isEmpty() {
+  Connection connection(path_, key_, false);
+  return connection.open() && !(Statement(&connection) << "SELECT 1 FROM sqlite_master").exists();
+}
+
 void ConnectionManager::create() {
-  log(Error, "SYS") << "database file does not exist.";
   const std::string archive = path_ + ".log.bk";
   const bool hadArchive = std::filesystem::exists(archive);
   Connection connection(path_, key_, false);
@@ -58,11 +66,16 @@ bool ConnectionManager::update() {
 }
 
 Connection* ConnectionManager::connectionForLog() {
-  const std::lock_guard<std::mutex> lock(mutex_);
   if (type_ != sqlite || path_.empty()) throw DatabaseException(66640);
+  Connection* const connection = ownConnection();
+  if (!connection->isOpen()) connection->open();  // which may wait for another thread's write
+  return connection;
+}
+
+Connection* ConnectionManager::ownConnection() {
+  const std::lock_guard<std::mutex> lock(mutex_);
   std::unique_ptr<Connection>& connection = connections_[std::this_thread::get_id()];
   if (!connection) connection = std::make_unique<Connection>(path_, key_);
-  if (!connection->isOpen()) connection->open();
   return connection.get();
 }
 

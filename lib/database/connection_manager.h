@@ -34,8 +34,10 @@ class ConnectionManager : public common::Singleton<ConnectionManager> {
   void clear();
 
  private:
+  bool isEmpty();
   void create();
   bool update();
+  Connection* ownConnection();  // of the calling thread, perhaps not open yet
 
   int type_ = 0;
   std::string path_;

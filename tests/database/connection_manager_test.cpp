@@ -37,4 +37,13 @@ TEST(ConnectionManager, LeavesNoHalfMadeDatabase) {
   EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 
+// A process killed at its first start leaves a file without tables.
+TEST(ConnectionManager, MakesWhatAKilledStartLeftUndone) {
+  const ScratchFolder folder;
+  ASSERT_TRUE(Connection(folder / "site.db", "").open());
+  ConnectionManager manager;
+  manager.init(ConnectionManager::sqlite, folder / "site.db", "");
+  EXPECT_TRUE((Statement(manager.connectionForLog()) << "SELECT 1 FROM T_USR").exists());
+}
+
 }  // namespace quorvex::database
