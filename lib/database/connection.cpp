@@ -44,8 +44,13 @@ Database::Database(const std::string& path, const std::string& key) {
 }
 
 Database::~Database() {
-  for (const auto& [sql, statement] : idle_) sqlite3_finalize(statement);
+  forgetIdle();
   sqlite3_close_v2(handle_);
+}
+
+void Database::forgetIdle() {
+  for (const auto& [sql, statement] : idle_) sqlite3_finalize(statement);
+  idle_.clear();
 }
 
 sqlite3_stmt* Database::take(const std::string& sql) {
@@ -64,10 +69,8 @@ sqlite3_stmt* Database::take(const std::string& sql) {
 void Database::giveBack(const std::string& sql, sqlite3_stmt* statement) {
   sqlite3_reset(statement);
   sqlite3_clear_bindings(statement);
-  if (idle_.size() < mostIdleStatements)
-    idle_.emplace(sql, statement);
-  else
-    sqlite3_finalize(statement);
+  if (idle_.size() >= mostIdleStatements) forgetIdle();  // those of long ago would keep out today's
+  idle_.emplace(sql, statement);
 }
 
 Connection::Connection(std::string path, std::string key, bool foreignKeys, bool attachArchive)
@@ -132,6 +135,7 @@ void Connection::beginTransaction() {
 
 void Connection::commitTransaction(bool commit) {
   if (!database_) throw DatabaseException(66639);
+  if (!commit && !inTransaction()) return;  // a full disk makes the engine roll back by itself
   try {
     execute(commit ? "COMMIT TRANSACTION" : "ROLLBACK TRANSACTION");
   } catch (const SqliteException& e) {

@@ -41,6 +41,8 @@ class Database {
   void giveBack(const std::string& sql, sqlite3_stmt* statement);
 
  private:
+  void forgetIdle();
+
   sqlite3* handle_ = nullptr;
   std::unordered_multimap<std::string, sqlite3_stmt*> idle_;
 };

@@ -111,6 +111,19 @@ TEST_F(StatementTest, TransactionsNestAndRollBack) {
   EXPECT_FALSE(connection.inTransaction());
 }
 
+// The engine then rolls back by itself.
+TEST_F(StatementTest, AFullDiskLeavesNoOpenTransaction) {
+  connection.execute("PRAGMA max_page_count = 20");
+  {
+    Transaction transaction(&connection);
+    add(1, "lost");
+    EXPECT_FALSE(transaction.finish((query() << "INSERT INTO T (DAT) VALUES (zeroblob(1000000))").run()));
+  }
+  EXPECT_EQ(LastError::getInstance()->code(), LastError::_EXECUTE_DML_ERROR);
+  EXPECT_EQ(count(), 0);
+  EXPECT_TRUE(add(1, "stored"));
+}
+
 TEST_F(StatementTest, ThreadsThatWriteAtOnceLoseNothing) {
   constexpr int threads = 4, writes = 250;
   std::vector<std::thread> running;
