@@ -42,12 +42,9 @@ std::string renderCondition(const Field* field, const Condition& condition, std:
     case Condition::Different:
       bind(1);
       return column + " <> ?";
-    case Condition::OneOf: {
+    case Condition::OneOf:
       bind(values.size());
-      std::string marks = "?";
-      for (std::size_t i = 1; i < values.size(); ++i) marks += ",?";
-      return column + " IN (" + marks + ")";
-    }
+      return column + " IN ?";
     case Condition::Between:
       bind(2);
       return column + " BETWEEN ? AND ?";

@@ -42,9 +42,13 @@ struct Search {
   bool total = true;
 };
 
-// A clause with a "?" for each value.
+// A clause with a "?" for each value, or with "IN ?" for any number of them.
 void addClause(Search& search, const std::string& clause, const std::vector<std::string>& values) {
   Statement& where = search.add();
+  if (const std::size_t list = clause.find(" IN ?"); list != std::string::npos) {
+    where << Sql{clause.substr(0, list)} << " IN " << values;
+    return;
+  }
   std::size_t start = 0;
   for (const std::string& value : values) {
     const std::size_t mark = clause.find('?', start);

@@ -41,7 +41,7 @@ TEST(SearchClause, OfEvents) {
       {R"("column":"device_id.id","operator":0,"values":["10", "11"])", "DEVUID = ?", {"10"}},
       {R"("column":"device_id","operator":1,"values":["10"])", "DEVUID <> ?", {"10"}},
       {R"("column":"user_id.name","operator":2,"values":["Kim", "Lee", "x' OR 1"])",
-       "USRNM IN (?,?,?)",
+       "USRNM IN ?",
        {"Kim", "Lee", "x' OR 1"}},
       {R"("column":"index","operator":5,"values":[])", "DEVLGIDX"},
       {R"("column":"door","operator":0,"values":["1"])", "not supported field name : door"},

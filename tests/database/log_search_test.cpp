@@ -84,6 +84,14 @@ TEST_F(LogSearchTest, FindsEventsOfAllMonthsInTheArchiveToo) {
             "backup.T_LG201503\nbackup.T_LG201504");
 }
 
+TEST_F(LogSearchTest, FindsEventsOfAnyNumberOfDevices) {
+  std::string devices;
+  for (int id = 1002; id < 3002; ++id) devices += (devices.empty() ? "\"" : ",\"") + std::to_string(id) + '"';
+  EXPECT_EQ(
+      events(R"({"conditions": [{"column": "device_id", "operator": 2, "values": [)" + devices + "]}]}"),
+      "6 4 3 of 3");
+}
+
 TEST_F(LogSearchTest, FindsEventsByNamesAndGivesNamesWithThem) {
   EXPECT_EQ(named({"%Ann%"}), "5 3 1 of 3");
   EXPECT_EQ(named({"%Ann%", "%Lab%"}), "3 of 1");
