@@ -11,12 +11,4 @@ int getBmpSize(int width, int height);
 // The BMP file of an image of one byte per pixel, top row first; empty when its size is not width x height.
 std::string saveBmpToBuffer(std::string_view grey, int width, int height);
 
-class FingerTemplateHelper {
- public:
-  // Fingerprint templates have no image form: replies carry an empty one.
-  static std::string getTemplateImage(const std::string& /*base64Template*/, int /*templateType*/) {
-    return "";
-  }
-};
-
 }  // namespace quorvex

@@ -83,12 +83,6 @@ bool isNoTime(const Value& value) {
   return time && time->is_special();
 }
 
-bool isEmpty(const Value& value) {
-  if (const auto* number = std::get_if<std::int64_t>(&value)) return *number == 0;
-  if (const auto* text = std::get_if<std::string>(&value)) return text->empty();
-  return std::holds_alternative<std::monostate>(value) || isNoTime(value);
-}
-
 using Path = std::vector<ptree::value_type>;
 
 const ptree* find(const ptree* tree, const Path& path) {
@@ -284,15 +278,6 @@ std::vector<const Field*> Entity::getArguments() const {
   for (const Field& field : table().rows())
     if (*field.column && !(field.rules & Joined) && isSet(field.index)) fields.push_back(&field);
   return fields;
-}
-
-bool Entity::isEqualTo(const Entity& other) const {
-  for (const Field& field : table().rows()) {
-    if (field.part()) continue;
-    const Value mine = getValue(field.index), its = other.getValue(field.index);
-    if (mine != its && !(isEmpty(mine) && isEmpty(its))) return false;
-  }
-  return true;
 }
 
 }  // namespace quorvex::data

@@ -184,14 +184,11 @@ class Entity : public IJSONSerializable {
   // The fields that are set and stored with the entity, for the store's INSERT and UPDATE.
   std::vector<const Field*> getArguments() const;
 
-  // Whether all values agree, with an unset one as good as 0 or an empty text. Held entities take no part.
-  bool isEqualTo(const Entity& other) const;
-
  protected:
   // Called after a field has been loaded: the place for rules of the entity's own.
-  virtual void check(int index) { (void)index; }
+  virtual void check(int /*index*/) {}
   // Whether a field that has something to write is written.
-  virtual bool written(int index) const { return index >= 0; }
+  virtual bool written(int /*index*/) const { return true; }
 
   using Wanted = std::function<bool(const Field&)>;
   void write(ptree& tree, const Wanted& wanted) const;
