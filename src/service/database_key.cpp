@@ -9,10 +9,13 @@
 
 using namespace quorvex;
 
-std::string databaseKey() {
+std::string databaseKey(const std::string& database) {
   const std::string file = "database.key";
-  if (!std::filesystem::exists(file))
-    writeFile(file, crypto::convertByteToChar(crypto::randomBytes(32)) + "\n", 0600);
+  const bool missing = !std::filesystem::exists(file);
+  // A new key would open nothing, and stand where the lost one must be put back.
+  if (missing && std::filesystem::exists(database))
+    throw std::runtime_error(file + " of " + database + " is missing");
+  if (missing) writeFile(file, crypto::convertByteToChar(crypto::randomBytes(32)) + "\n", 0600);
   std::string digits = readFile(file);
   while (!digits.empty() && std::isspace(static_cast<unsigned char>(digits.back()))) digits.pop_back();
   const bool sound =

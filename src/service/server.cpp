@@ -15,9 +15,9 @@ void server::start() {
   log(Info, "SYS") << "start quorvex server";
   try {
     const auto& settings = quorvex::Configuration::instance();
-    const std::string key = settings.isDatabaseEncryptionEnabled() ? databaseKey() : "";
-    quorvex::database::ConnectionManager::get()->init(settings.databaseType(),
-                                                      settings.databaseConnectionString(), key);
+    const std::string path = settings.databaseConnectionString();
+    const std::string key = settings.isDatabaseEncryptionEnabled() ? databaseKey(path) : "";
+    quorvex::database::ConnectionManager::get()->init(settings.databaseType(), path, key);
     add(std::make_shared<QuorvexService>());
     add(std::make_shared<DeviceService>());
     add(std::make_shared<WebsocketService>());

@@ -82,6 +82,12 @@ TEST(Process, EnciphersTheDatabaseUnderAKeyOfItsOwn) {
   const std::string digits = server.read("database.key").substr(0, 64);
   EXPECT_EQ(versionOf(server.path("db/quorvex2.db"), "x'" + digits + "'"), "23");
   EXPECT_EQ(versionOf(server.path("db/quorvex2.db")), "");
+
+  fs::remove(server.path("database.key"));
+  server.start();
+  server.waitForLog("database.key of db/quorvex2.db is missing");
+  EXPECT_EQ(server.stop(), 0);
+  EXPECT_FALSE(fs::exists(server.path("database.key"))) << "the place of the lost one stays free";
 }
 
 TEST(Site, ServesItsPages) {
