@@ -5,7 +5,7 @@
 namespace quorvex::database {
 
 // CHAIN starts with each user as his own member and climbs from group to group. The order of the joins is
-// fixed there: for each step the engine would rather go through all users.
+// fixed: the engine would rather go through all users and all members of all access groups.
 Statement accessGroupsOf(Connection* connection, const std::vector<std::int64_t>& uids) {
   Statement groups(connection);
   groups << "(WITH RECURSIVE CHAIN (USRUID, MEMBER, NEXT) AS ("
@@ -15,8 +15,8 @@ Statement accessGroupsOf(Connection* connection, const std::vector<std::int64_t>
             "G.USRGRUID = C.NEXT"
             " CROSS JOIN T_USR L ON L.USRUID = G.USRGRUID AND L.DEL = 'N') "
             "SELECT C.USRUID, A.ACSGRUID, NULLIF(C.MEMBER, C.USRUID) AS USRGRUID FROM CHAIN C"
-            " JOIN T_ACSGRUSS M ON M.USRUID = C.MEMBER JOIN T_ACSGR A ON A.ACSGRUID = M.ACSGRUID AND A.DEL = "
-            "'N')";
+            " CROSS JOIN T_ACSGRUSS M ON M.USRUID = C.MEMBER"
+            " JOIN T_ACSGR A ON A.ACSGRUID = M.ACSGRUID AND A.DEL = 'N')";
   return groups;
 }
 

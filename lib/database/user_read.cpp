@@ -37,7 +37,8 @@ void readCredentials(Connection* connection, const Uids& uids, const Users& user
 
 void readCards(Connection* connection, const Uids& uids, const Users& users) {
   Statement cards(connection);
-  cards << selectCards << "WHERE UC.USRUID IN " << uids << " ORDER BY UC.IDX";
+  cards << selectCards << "WHERE C.CRDUID IN (SELECT CRDUID FROM T_USRCRD WHERE USRUID IN " << uids
+        << ") ORDER BY UC.IDX";
   users.attach(cards, [](User& user, const Row& row) { user.getCards().push_back(cardOf(row)); });
 }
 
