@@ -379,12 +379,25 @@ const std::vector<Upgrade>& upgrades() {
                JOIN T_USR U ON U.USRUID = A.USRUID AND U.ISUSRGR = 'Y' AND U.DEL = 'N'
                JOIN UGRS US ON US.USRGRUID = A.USRUID
          WHERE AG.DEL = 'N';
-        CREATE INDEX IX_USR_LGNID ON T_USR (LGNID);
+
+        -- Each index makes users dearer to store, change and delete. These do for all earlier ones, together
+        -- with the unique keys of their tables.
+        DROP INDEX IX_TN_USR_001;
+        DROP INDEX IX_TN_USR_002;
+        DROP INDEX IX_TN_USR_003;
+        DROP INDEX IX_TN_USR_004;
+        DROP INDEX IX_TN_USR_021;
+        DROP INDEX IX_TN_USR_024;
+        DROP INDEX IX_TN_USR_025;
+        DROP INDEX IX_TN_USR_027;
         CREATE INDEX IX_USR_NM ON T_USR (DEL, ISUSRGR, NM);
         CREATE INDEX IX_USR_USRID ON T_USR (DEL, ISUSRGR, USRID);
-        DROP INDEX IX_TN_USR_024;
-        CREATE INDEX IX_USR_USRGRUID ON T_USR (USRGRUID, DEL, ISUSRGR);
+        CREATE INDEX IX_USR_USRGRUID ON T_USR (USRGRUID, DEL, ISUSRGR, NM);
+        CREATE INDEX IX_USR_LSTMOD ON T_USR (LSTMOD);
+        CREATE INDEX IX_USR_LGNID ON T_USR (LGNID) WHERE LGNID IS NOT NULL;
         CREATE INDEX IX_USR_PERMUID ON T_USR (PERMUID) WHERE PERMUID IS NOT NULL;
+
+        CREATE INDEX IX_USRGR_PARENT ON T_USRGR (PARENTUSRGRUID);
         CREATE INDEX IX_CRD_CRDCSN ON T_CRD (CRDCSN);
         CREATE INDEX IX_CRDISSHIS_USR ON T_CRDISSHIS (USRUID, ISSDCNT);
         CREATE INDEX IX_CRDISSHIS_CRD ON T_CRDISSHIS (CRDUID);
@@ -394,10 +407,6 @@ const std::vector<Upgrade>& upgrades() {
         -- Unless told otherwise the engine thinks that DEL and ISUSRGR leave few users, and reads them all.
         ANALYZE T_SYSCFG;
         INSERT INTO sqlite_stat1 (tbl, idx, stat) VALUES
-          ('T_USR', 'IX_TN_USR_001', '200000 200000 200000'),
-          ('T_USR', 'IX_TN_USR_002', '200000 200000'),
-          ('T_USR', 'IX_TN_USR_025', '200000 200000 200000 1'),
-          ('T_USR', 'IX_TN_USR_027', '200000 200000 2'),
           ('T_USR', 'IX_USR_NM', '200000 200000 200000 2'),
           ('T_USR', 'IX_USR_USRID', '200000 200000 200000 1'))"},
   };
