@@ -8,6 +8,7 @@
 
 #include "data/entity.h"
 #include "database/statement.h"
+#include "database/transaction.h"
 
 namespace quorvex::database {
 
@@ -24,7 +25,8 @@ T entityOf(const Row& row, Missing missing = LeaveUnset) {
   return entity;
 }
 
-// Entities by the id of their rows, read with as many statements as they have kinds of parts:
+// Entities by the id of their rows, read with as many statements as they have kinds of parts, all at one
+// moment:
 //
 //   EntitiesById<HolidayGroup> groups("HOLGRUID", rows);
 //   groups.attach(holidays, [](HolidayGroup& group, const Row& row) { ... });
@@ -33,7 +35,7 @@ template <class T>
 class EntitiesById {
  public:
   template <class Make>
-  EntitiesById(const char* id, Statement& rows, Make&& make) : id_(id) {
+  EntitiesById(const char* id, Statement& rows, Make&& make) : snapshot_(rows.connection()), id_(id) {
     rows.each([&](const Row& row) { entities_[row.get<std::int64_t>(id)] = std::make_shared<T>(make(row)); });
   }
   EntitiesById(const char* id, Statement& rows, Missing missing = LeaveUnset)
@@ -61,6 +63,7 @@ class EntitiesById {
   }
 
  private:
+  Snapshot snapshot_;
   const char* id_;
   std::map<std::int64_t, std::shared_ptr<T>> entities_;
 };

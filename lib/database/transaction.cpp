@@ -1,8 +1,11 @@
 #include "database/transaction.h"
 
+#include <utility>
+
 #include "common/logger.h"
 #include "database/connection.h"
 #include "database/database_exception.h"
+#include "database/statement.h"
 
 namespace quorvex::database {
 namespace {
@@ -49,6 +52,23 @@ bool Transaction::finish(bool ok) {
   else
     connection_->commitTransaction(ok);
   return ok;
+}
+
+Snapshot::Snapshot(Connection* connection)
+    : connection_(required(connection)->inTransaction() ? nullptr : connection) {
+  if (connection_ && !(Statement(connection_) << "BEGIN").run())
+    throw DatabaseException(DatabaseException::_TRANSACTION_BEGIN_ERROR);
+}
+
+Snapshot::Snapshot(Snapshot&& other) noexcept : connection_(std::exchange(other.connection_, nullptr)) {}
+
+Snapshot::~Snapshot() {
+  if (!connection_) return;
+  try {
+    connection_->commitTransaction(true);
+  } catch (const DatabaseException&) {
+    // Logged where it was thrown, and rolled back.
+  }
 }
 
 }  // namespace quorvex::database

@@ -25,4 +25,16 @@ class Transaction {
   bool open_ = true;
 };
 
+// Several queries that see the database at one moment, whatever other threads write. Until it ends, the
+// thread must not write itself.
+class Snapshot {
+ public:
+  explicit Snapshot(Connection* connection);  // throws DatabaseException
+  Snapshot(Snapshot&& other) noexcept;
+  ~Snapshot();
+
+ private:
+  Connection* connection_;  // null inside a caller's transaction
+};
+
 }  // namespace quorvex::database

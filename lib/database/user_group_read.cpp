@@ -23,7 +23,7 @@ Groups readGroups(Connection* connection, const Ids& ids) {
           " JOIN T_USR U ON U.USRUID = G.USRGRUID AND U.ISUSRGR = 'Y' AND U.DEL = 'N'"
           " LEFT JOIN T_USRGR P ON P.USRGRUID = G.PARENTUSRGRUID WHERE G.USRGRUID IN "
        << ids;
-  const Groups groups("OWNER", rows, [](const Row& row) {
+  Groups groups("OWNER", rows, [](const Row& row) {
     UserGroup group = entityOf<UserGroup>(row);
     if (group.getUserGroup())
       group.getUserGroup()->setValue(UserGroup::_NAME, data::Value(row.get<std::string>("PARENTNM")));

@@ -124,6 +124,20 @@ TEST_F(StatementTest, AFullDiskLeavesNoOpenTransaction) {
   EXPECT_TRUE(add(1, "stored"));
 }
 
+TEST_F(StatementTest, ASnapshotShowsNoLaterChange) {
+  Connection other(folder / "test.db", "");
+  ASSERT_TRUE(other.open());
+  {
+    const Snapshot snapshot(&connection);
+    EXPECT_EQ(count(), 0);
+    EXPECT_TRUE((Statement(&other) << "INSERT INTO T (ID) VALUES (1)").run());
+    const Snapshot inner(&connection);
+    EXPECT_EQ(count(), 0);
+  }
+  EXPECT_EQ(count(), 1);
+  EXPECT_FALSE(connection.inTransaction());
+}
+
 TEST_F(StatementTest, ThreadsThatWriteAtOnceLoseNothing) {
   constexpr int threads = 4, writes = 250;
   std::vector<std::thread> running;
