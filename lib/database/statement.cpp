@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 #include "common/logger.h"
 #include "data/date_time_util.h"
@@ -185,10 +186,12 @@ std::optional<Row> Statement::first() {
 Statement::Cursor::Cursor(Statement& statement) : of_(statement), statement_(statement.prepare()) {
   auto names = std::make_shared<std::vector<std::string>>();
   const int columns = sqlite3_column_count(statement_);
+  names->reserve(columns);
   for (int i = 0; i < columns; ++i) {
     // From a subquery the engine may give "U.NM" where "NM" was meant.
-    const std::string name = sqlite3_column_name(statement_, i);
-    names->push_back(name.substr(name.rfind('.') + 1));
+    const char* const name = sqlite3_column_name(statement_, i);
+    const char* const dot = std::strrchr(name, '.');
+    names->emplace_back(dot ? dot + 1 : name);
   }
   row_.names_ = std::move(names);
   row_.cells_.resize(columns);

@@ -25,11 +25,13 @@ void readCredentials(Connection* connection, const Uids& uids, const Users& user
   users.attach(modes, [](User& user, const Row& row) {
     user.getOperationModes().push_back(entityOf<data::OperationMode>(row));
   });
-  fingers << "SELECT " << columns << " FROM T_FNGPTMPL WHERE USRUID IN " << uids << " ORDER BY FNGPUID";
+  fingers << "SELECT " << columns << " FROM T_FNGPTMPL WHERE USRUID IN " << uids
+          << " ORDER BY USRUID, FNGPIDX";
   users.attach(fingers, [](User& user, const Row& row) {
     user.getFingerprints().push_back(entityOf<data::Fingerprint>(row));
   });
-  faces << "SELECT " << columns << " FROM T_FCTMPL WHERE USRUID IN " << uids << " ORDER BY FCTMPLUID";
+  faces << "SELECT " << columns << " FROM T_FCTMPL WHERE USRUID IN " << uids
+        << " ORDER BY USRUID, FCIDX, TMPLIDX";
   users.attach(faces, [](User& user, const Row& row) {
     user.getFaceTemplate().push_back(entityOf<data::FaceTemplate>(row));
   });
@@ -43,17 +45,13 @@ void readCards(Connection* connection, const Uids& uids, const Users& users) {
 }
 
 void readGroups(Connection* connection, const Uids& uids, const Users& users) {
-  Statement access(connection), groups(connection), permissions(connection);
+  Statement access(connection), permissions(connection);
   access << "SELECT R.USRUID, R.USRGRUID, A.ACSGRUID, A.NM FROM " << accessGroupsOf(connection, uids)
          << " R JOIN T_ACSGR A ON A.ACSGRUID = R.ACSGRUID";
   users.attach(access, [](User& user, const Row& row) {
     auto& list = row.isNull("USRGRUID") ? user.getAccessGroup() : user.getAccessGroupsInUserGroup();
     list.push_back(entityOf<data::AccessGroup>(row));
   });
-  groups << "SELECT U.USRUID, G.USRGRUID, G.NM FROM T_USR U JOIN T_USRGR G ON G.USRGRUID = U.USRGRUID"
-            " WHERE U.USRUID IN "
-         << uids;
-  users.attach(groups, [](User& user, const Row& row) { read(row, user.getUserGroup()); });
   permissions << "SELECT U.USRUID, P.* FROM T_USR U JOIN T_PERM P ON P.PERMUID = U.PERMUID WHERE U.USRUID IN "
               << uids;
   users.attach(permissions, [](User& user, const Row& row) {
@@ -91,8 +89,14 @@ Statement findUsers(Connection* connection, const UserHelper::Ids& terms, std::i
 
 std::vector<UserPtr> UserHelper::read(Connection* connection, const Uids& uids, unsigned parts) {
   Statement rows(connection);
-  rows << "SELECT * FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRUID IN " << uids;
-  const Users users("USRUID", rows);
+  rows << "SELECT U.*, G.NM AS USRGRNM FROM T_USR U LEFT JOIN T_USRGR G ON G.USRGRUID = U.USRGRUID"
+          " WHERE U.ISUSRGR = 'N' AND U.DEL = 'N' AND U.USRUID IN "
+       << uids;
+  const Users users("USRUID", rows, [](const Row& row) {
+    User user = entityOf<User>(row);
+    user.getUserGroup().setValue(data::UserGroup::_NAME, data::Value(row.get<std::string>("USRGRNM")));
+    return user;
+  });
   if (parts & WithCredentials) readCredentials(connection, uids, users, parts & WithTemplates);
   if (parts & WithCards) readCards(connection, uids, users);
   if (parts & WithGroups) readGroups(connection, uids, users);
