@@ -52,12 +52,20 @@ Statement orderBy(Connection* connection, const std::vector<data::SortOrder>& or
 
 std::vector<std::int64_t> page(const Statement& found, const Statement& order, unsigned offset,
                                unsigned limit, int& total) {
-  Statement count(found.connection());
-  total = (count << "SELECT COUNT(*) FROM (" << found << ")").value<int>();
-  Statement ids(found.connection());
-  ids << found << order;
-  if (limit) ids << " LIMIT " << limit << " OFFSET " << offset;
-  return total ? ids.list<std::int64_t>() : std::vector<std::int64_t>();
+  const unsigned start = limit ? offset : 0;
+  // Looking some rows ahead costs next to nothing. When they are the last ones, a search need not run again
+  // to count what it finds.
+  const std::uint64_t most = std::uint64_t{limit} + 1000;
+  Statement rows(found.connection()), count(found.connection());
+  rows << found << order;
+  if (limit) rows << " LIMIT " << most << " OFFSET " << start;
+  std::vector<std::int64_t> ids = rows.list<std::int64_t>();
+
+  const bool ended = !limit || (ids.size() < most && (start == 0 || !ids.empty()));
+  total = ended ? static_cast<int>(start + ids.size())
+                : (count << "SELECT COUNT(*) FROM (" << found << ")").value<int>();
+  if (limit && ids.size() > limit) ids.resize(limit);
+  return ids;
 }
 
 }  // namespace quorvex::database

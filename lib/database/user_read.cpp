@@ -8,6 +8,7 @@
 #include "database/group_tree.h"
 #include "database/last_error.h"
 #include "database/search.h"
+#include "database/user_group_helper.h"
 #include "database/user_helper.h"
 
 namespace quorvex::database {
@@ -76,12 +77,16 @@ std::vector<UserPtr> readMembers(Connection* connection, const Uids& uids) {
   return users;
 }
 
-// The users of a list, for page().
-Statement findUsers(Connection* connection, const UserHelper::Ids& terms, std::int64_t group) {
+// The users of a list. Everybody is below the root. A search is fastest from one end of the table to the
+// other, while the engine would rather jump through it in the order of an index.
+Statement findUsers(Connection* connection, const char* column, const UserHelper::Ids& terms,
+                    std::int64_t group) {
+  const bool everybody = !group || group == UserGroupHelper::getDefaultUserGroupId(connection);
   Statement found(connection);
-  found << "SELECT USRUID FROM T_USR WHERE DEL = 'N' AND ISUSRGR = 'N' AND "
+  found << "SELECT " << Sql{column} << " FROM T_USR" << Sql{everybody && !terms.empty() ? " NOT INDEXED" : ""}
+        << " WHERE DEL = 'N' AND ISUSRGR = 'N' AND "
         << matches(connection, terms, {"NM", "USRID", "EML", "TIT"}, Any);
-  if (group) found << " AND USRGRUID IN " << below(connection, userGroupTree, {group});
+  if (!everybody) found << " AND USRGRUID IN " << below(connection, userGroupTree, {group});
   return found;
 }
 
@@ -115,13 +120,12 @@ std::vector<UserPtr> UserHelper::listUsers(Connection* connection, const Ids& te
                                            const Orders& orders, unsigned parts) {
   const LastErrorHelper errors;
   const Statement order = orderBy(connection, orders, User::fields());
-  return read(connection, page(findUsers(connection, terms, group), order, offset, limit, total), parts);
+  const Statement found = findUsers(connection, "USRUID", terms, group);
+  return read(connection, page(found, order, offset, limit, total), parts);
 }
 
 UserHelper::Ids UserHelper::getUserIds(Connection* connection, const Ids& terms, std::int64_t group) {
-  Statement ids(connection);
-  ids << "SELECT USRID FROM T_USR WHERE USRUID IN (" << findUsers(connection, terms, group) << ")";
-  return ids.list<std::string>();
+  return findUsers(connection, "USRID", terms, group).list<std::string>();
 }
 
 std::vector<UserPtr> UserHelper::searchUsers(Connection* connection, const data::Query& query) {

@@ -175,6 +175,7 @@ TEST_F(UserStoreTest, ListsSearchSortAndPage) {
   };
   EXPECT_EQ(ids({}, 0, 3, 0, "name"), "1 39 38 of 31");
   EXPECT_EQ(ids({}, 29, 3, 0, "name"), "11 10 of 31");
+  EXPECT_EQ(ids({}, 40, 3, 0, "name"), "of 31");
   EXPECT_EQ(ids({"%odd%"}, 0, 2, 100, "user_id"), "11 13 of 5") << "with the groups below";
   EXPECT_EQ(ids({"%/%%"}, 1, 2, 1, "user_id"), "12 14 of 15");
   EXPECT_EQ(ids({"%N89%", "%N88%"}, 0, 0, 0, "user_id"), "10 11 of 2");
@@ -182,6 +183,11 @@ TEST_F(UserStoreTest, ListsSearchSortAndPage) {
   EXPECT_THROW(ids({}, 0, 10, 0, "cards"), DatabaseException);
   EXPECT_EQ(UserHelper::getUserIds(con, {"%N89%"}, 0), UserHelper::Ids{"10"});
   EXPECT_EQ(UserHelper::getCountOfUsers(con, "%odd%"), 0) << "the count looks at names and ids only";
+  con->execute(
+      "WITH N (I) AS (VALUES (1) UNION ALL SELECT I + 1 FROM N WHERE I < 2000)"
+      " INSERT INTO T_USR (USRID, NM, TIT, USRGRUID) SELECT 1000 + I, 'Z', 'odd', 1 FROM N");
+  EXPECT_EQ(ids({}, 29, 3, 0, "name"), "11 10 1001 of 2031");
+  EXPECT_EQ(ids({"%odd%"}, 1014, 2, 1, "user_id"), "2010 2011 of 2015");
 }
 
 TEST_F(UserStoreTest, OnlyOperatorsLogOn) {
