@@ -63,18 +63,20 @@ bool UserHelper::validateNumberOfAccessGroups(Connection* connection, const Uids
 // for each group; only users whose sum is too great may really exceed the limit.
 bool UserHelper::validateNumberOfAccessGroups(Connection* connection) {
   Statement suspects(connection);
-  suspects
-      << "WITH RECURSIVE CHAIN (GR, MEMBER, NEXT) AS ("
-         "SELECT USRGRUID, USRGRUID, PARENTUSRGRUID FROM T_USRGR"
-         " UNION SELECT C.GR, G.USRGRUID, G.PARENTUSRGRUID FROM CHAIN C JOIN T_USRGR G ON G.USRGRUID = "
-         "C.NEXT), "
-         "BROUGHT (GR, CNT) AS (SELECT C.GR, COUNT(*) FROM CHAIN C JOIN T_ACSGRUSS M ON M.USRUID = C.MEMBER"
-         " GROUP BY C.GR), "
-         "OWN (USRUID, CNT) AS (SELECT USRUID, COUNT(*) FROM T_ACSGRUSS GROUP BY USRUID) "
-         "SELECT U.USRUID FROM T_USR U LEFT JOIN BROUGHT B ON B.GR = U.USRGRUID"
-         " LEFT JOIN OWN O ON O.USRUID = U.USRUID WHERE U.ISUSRGR = 'N' AND U.DEL = 'N'"
-         " AND IFNULL(B.CNT, 0) + IFNULL(O.CNT, 0) > "
-      << mostAccessGroups;
+  suspects << "WITH RECURSIVE CHAIN (GR, MEMBER, NEXT) AS ("
+              "SELECT USRGRUID, USRGRUID, PARENTUSRGRUID FROM T_USRGR"
+              " UNION SELECT C.GR, G.USRGRUID, G.PARENTUSRGRUID FROM CHAIN C"
+              " JOIN T_USRGR G ON G.USRGRUID = C.NEXT), "
+              "BROUGHT (GR, CNT) AS (SELECT C.GR, COUNT(DISTINCT M.ACSGRUID) FROM CHAIN C"
+              " CROSS JOIN T_ACSGRUSS M ON M.USRUID = C.MEMBER GROUP BY C.GR), "
+              "OWN (USRUID, CNT) AS (SELECT USRUID, COUNT(*) FROM T_ACSGRUSS GROUP BY USRUID"
+              " HAVING COUNT(*) + (SELECT IFNULL(MAX(CNT), 0) FROM BROUGHT) > "
+           << mostAccessGroups
+           << ") SELECT USRUID FROM T_USR WHERE USRGRUID IN (SELECT GR FROM BROUGHT WHERE CNT > "
+           << mostAccessGroups
+           << ") UNION SELECT O.USRUID FROM OWN O CROSS JOIN T_USR U ON U.USRUID = O.USRUID"
+              " LEFT JOIN BROUGHT B ON B.GR = U.USRGRUID WHERE O.CNT + IFNULL(B.CNT, 0) > "
+           << mostAccessGroups;
   return validateNumberOfAccessGroups(connection, suspects.list<std::int64_t>());
 }
 
