@@ -105,8 +105,10 @@ UserGroupPtr UserGroupHelper::getUserGroupInformation(Connection* connection, st
 
 std::vector<UserGroupPtr> UserGroupHelper::getUserGroupsByAccessGroup(Connection* connection,
                                                                       std::int64_t accessGroup) {
-  const Ids ids = (Statement(connection) << "SELECT USRUID FROM T_ACSGRUSS WHERE ACSGRUID = " << accessGroup)
-                      .list<std::int64_t>();
+  Statement members(connection);
+  members << "SELECT G.USRGRUID FROM T_ACSGRUSS M JOIN T_USRGR G ON G.USRGRUID = M.USRUID WHERE M.ACSGRUID = "
+          << accessGroup;
+  const Ids ids = members.list<std::int64_t>();
   const Groups groups = readGroups(connection, ids);
   readChildren(Statement(connection) << ids, groups);
   for (const UserGroupPtr& group : groups.inOrder(ids))
