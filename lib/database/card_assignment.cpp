@@ -14,13 +14,12 @@ bool assignCard(Connection* connection, const Card& card, std::int64_t uid) {
   const std::int64_t id = card.getValueInt(Card::_ID);
   const std::string now = DateTimeUtil::getCurrentUTCString();
   Statement assignment(connection);
-  assignment << "INSERT INTO T_USRCRD (CRDUID, USRUID, IDX, ISSDDT, CRDMSK, ISSDCNT) "
-                "WITH SLOTS (IDX) AS (VALUES (0), (1), (2), (3), (4), (5), (6), (7)) SELECT "
-             << id << ", " << uid << ", (SELECT MIN(IDX) FROM SLOTS WHERE IDX NOT IN "
+  assignment << "INSERT OR IGNORE INTO T_USRCRD (CRDUID, USRUID, IDX, ISSDDT, CRDMSK, ISSDCNT) VALUES (" << id
+             << ", " << uid << ", (WITH SLOTS (IDX) AS (VALUES (0), (1), (2), (3), (4), (5), (6), (7)) "
+             << "SELECT MIN(IDX) FROM SLOTS WHERE IDX NOT IN "
              << "(SELECT IDX FROM T_USRCRD WHERE IDX IS NOT NULL AND USRUID = " << uid << ")), " << now
              << ", " << cellOf(card, Card::_CARD_MASK)
-             << ", (SELECT IFNULL(MAX(ISSDCNT), 0) + 1 FROM T_CRDISSHIS WHERE USRUID = " << uid
-             << ") WHERE NOT EXISTS (SELECT 1 FROM T_USRCRD WHERE CRDUID = " << id << ")";
+             << ", (SELECT IFNULL(MAX(ISSDCNT), 0) + 1 FROM T_CRDISSHIS WHERE USRUID = " << uid << "))";
   if (!assignment.run()) return false;
   if (assignment.changed() == 0) return true;
   Statement history(connection);

@@ -97,18 +97,14 @@ bool replaceCards(Connection* connection, Uid uid, User& user) {
   return releaseCards(connection, {uid}, keep) && insertCards(connection, uid, user);
 }
 
-bool setPermission(Connection* connection, Uid uid, User& user) {
-  Statement update(connection);  // with permission 0 he would rank above the administrators
-  update << "UPDATE T_USR SET PERMUID = NULLIF(" << user.getPermission().getValueInt(data::Permission::_ID)
-         << ", 0) WHERE USRUID = " << uid;
-  return update.run();
-}
-
 // The columns of the row, without those that only the database counts.
 Columns userColumns(User user) {
   user.setValue(User::_ID, data::Value());
   user.setValue(User::_UPDATED_COUNT, data::Value());
-  return Columns(user);
+  Columns columns(user);
+  if (!user.isSet(User::_PERMISSION_ID)) return columns;
+  const Uid permission = user.getPermission().getValueInt(data::Permission::_ID);
+  return columns.set("PERMUID", permission ? Cell(permission) : Cell());  // 0 would rank above administrators
 }
 
 bool insertUser(Connection* connection, User& user) {
@@ -120,28 +116,30 @@ bool insertUser(Connection* connection, User& user) {
   const Uid uid = lastInsertId(connection);
   for (const auto& part : parts)
     if (!part.insert(connection, uid, user)) return false;
-  return insertCards(connection, uid, user) && setPermission(connection, uid, user);
+  return insertCards(connection, uid, user);
 }
 
-bool updateUser(Connection* connection, Uid uid, User user) {
-  const auto carried = [&](const data::Field& field) { return user.isSet(field.index); };
-  const std::vector<data::Field>& fields = User::fields().rows();
-  if (std::none_of(fields.begin(), fields.end(), carried)) return true;
-  Columns columns = userColumns(user);
-  columns.nextVersion("T_USR").set("UDTCNT", Sql{"UDTCNT + 1"});
-  Statement update(connection);
-  update << "UPDATE T_USR SET " << columns << " WHERE USRUID = " << uid;
-  if (!update.run()) return false;
-
-  // A list that is set takes the place of the stored one.
+// A list that is set takes the place of the stored one.
+bool replaceParts(Connection* connection, Uid uid, User& user) {
   for (const auto& part : parts) {
     if (!user.isSet(part.field)) continue;
     Statement clear(connection);
     clear << "DELETE FROM " << Sql{part.table} << " WHERE USRUID = " << uid;
     if (!clear.run() || !part.insert(connection, uid, user)) return false;
   }
-  return (!user.isSet(User::_CARDS) || replaceCards(connection, uid, user)) &&
-         (!user.isSet(User::_PERMISSION_ID) || setPermission(connection, uid, user));
+  return !user.isSet(User::_CARDS) || replaceCards(connection, uid, user);
+}
+
+bool updateUsers(Connection* connection, const UserHelper::Uids& uids, User user) {
+  const auto carried = [&](const data::Field& field) { return user.isSet(field.index); };
+  const std::vector<data::Field>& fields = User::fields().rows();
+  if (std::none_of(fields.begin(), fields.end(), carried)) return true;
+  Columns columns = userColumns(user);
+  columns.nextVersion("T_USR").set("UDTCNT", Sql{"UDTCNT + 1"});
+  Statement update(connection);
+  update << "UPDATE T_USR SET " << columns << " WHERE USRUID IN " << uids;
+  return update.run() &&
+         std::all_of(uids.begin(), uids.end(), [&](Uid uid) { return replaceParts(connection, uid, user); });
 }
 
 }  // namespace
@@ -171,8 +169,7 @@ bool UserHelper::editUsers(Connection* connection, const Ids& ids, const User& u
   const LastErrorHelper errors;
   Transaction transaction(connection);
   const Uids uids = uidsOf(connection, getEditableUserIds(connection, ids, operatorId));
-  for (const Uid uid : uids)
-    if (!updateUser(connection, uid, user)) return false;
+  if (!updateUsers(connection, uids, user)) return false;
   // A wide edit is tested on the whole site at once.
   const bool valid = uids.size() < 20 ? validateNumberOfAccessGroups(connection, uids)
                                       : validateNumberOfAccessGroups(connection);
@@ -183,9 +180,8 @@ bool UserHelper::editUsers(Connection* connection, const Ids& ids, const User& u
 bool UserHelper::editBulkUser(Connection* connection, const User& user) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
-  for (const Uid uid : uidsOf(connection, {user.getValueString(User::_USER_ID)}))
-    if (!updateUser(connection, uid, user)) return false;
-  return transaction.finish();
+  const Uids uids = uidsOf(connection, {user.getValueString(User::_USER_ID)});
+  return transaction.finish(updateUsers(connection, uids, user));
 }
 
 bool UserHelper::updateModified(Connection* connection, const Uids& uids) {
