@@ -76,12 +76,14 @@ Search searchOf(Connection* connection, const Query& query) {
   return search;
 }
 
+// The users are looked up once and not for each month, since there may be many.
 void addTerm(Search& search, const std::string& term) {
-  search.add() << "(DEVUID IN (SELECT DEVID FROM T_DEV WHERE NM LIKE " << term
-               << " ESCAPE '/') OR USRID IN (SELECT U.USRID FROM T_USR U LEFT JOIN T_USRGR G"
-                  " ON G.USRGRUID = U.USRGRUID WHERE U.NM LIKE "
-               << term << " ESCAPE '/' OR G.NM LIKE " << term
-               << " ESCAPE '/') OR EVT IN (SELECT EVT FROM T_EVTTYP WHERE NM LIKE " << term
+  Statement users(search.connection);
+  users << "SELECT U.USRID FROM T_USR U LEFT JOIN T_USRGR G ON G.USRGRUID = U.USRGRUID"
+           " WHERE U.USRID IS NOT NULL AND (U.NM LIKE "
+        << term << " ESCAPE '/' OR G.NM LIKE " << term << " ESCAPE '/')";
+  search.add() << "(DEVUID IN (SELECT DEVID FROM T_DEV WHERE NM LIKE " << term << " ESCAPE '/') OR USRID IN "
+               << users.list<std::string>() << " OR EVT IN (SELECT EVT FROM T_EVTTYP WHERE NM LIKE " << term
                << " ESCAPE '/') OR DRUID IN (SELECT DRUID FROM T_DR WHERE NM LIKE " << term
                << " ESCAPE '/') OR ZNUID IN (SELECT ZNUID FROM T_ZN WHERE NM LIKE " << term
                << " ESCAPE '/'))";
