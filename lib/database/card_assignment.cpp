@@ -14,12 +14,14 @@ bool assignCard(Connection* connection, const Card& card, std::int64_t uid) {
   const std::int64_t id = card.getValueInt(Card::_ID);
   const std::string now = DateTimeUtil::getCurrentUTCString();
   Statement assignment(connection);
-  assignment << "INSERT OR IGNORE INTO T_USRCRD (CRDUID, USRUID, IDX, ISSDDT, CRDMSK, ISSDCNT) VALUES (" << id
-             << ", " << uid << ", (WITH SLOTS (IDX) AS (VALUES (0), (1), (2), (3), (4), (5), (6), (7)) "
-             << "SELECT MIN(IDX) FROM SLOTS WHERE IDX NOT IN "
-             << "(SELECT IDX FROM T_USRCRD WHERE IDX IS NOT NULL AND USRUID = " << uid << ")), " << now
-             << ", " << cellOf(card, Card::_CARD_MASK)
-             << ", (SELECT IFNULL(MAX(ISSDCNT), 0) + 1 FROM T_CRDISSHIS WHERE USRUID = " << uid << "))";
+  assignment
+      << "INSERT OR IGNORE INTO T_USRCRD (CRDUID, USRUID, IDX, ISSDDT, CRDMSK, ISSDCNT) SELECT CRDUID, "
+      << uid << ", (WITH SLOTS (IDX) AS (VALUES (0), (1), (2), (3), (4), (5), (6), (7)) "
+      << "SELECT MIN(IDX) FROM SLOTS WHERE IDX NOT IN "
+      << "(SELECT IDX FROM T_USRCRD WHERE IDX IS NOT NULL AND USRUID = " << uid << ")), " << now << ", "
+      << cellOf(card, Card::_CARD_MASK)
+      << ", (SELECT IFNULL(MAX(ISSDCNT), 0) + 1 FROM T_CRDISSHIS WHERE USRUID = " << uid
+      << ") FROM T_CRD WHERE CRDUID = " << id;
   if (!assignment.run()) return false;
   if (assignment.changed() == 0) return true;
   Statement history(connection);
