@@ -28,14 +28,6 @@ UserHelper::Ids UserHelper::getOperators(Connection* connection) {
       .list<std::string>();
 }
 
-UserHelper::Ids UserHelper::getAllUsers(Connection* connection, const std::string& operatorId) {
-  Statement ids(connection);
-  ids << "SELECT USRID FROM T_USR WHERE DEL = 'N' AND ISUSRGR = 'N'";
-  if (!operatorId.empty())
-    ids << " AND PERMUID >= (SELECT PERMUID FROM T_USR WHERE USRID = " << operatorId << ")";
-  return ids.list<std::string>();
-}
-
 UserHelper::Ids UserHelper::getEditableUserIds(Connection* connection, const Ids& ids,
                                                const std::string& operatorId) {
   Statement editable(connection);
@@ -82,10 +74,6 @@ bool UserHelper::validateNumberOfAccessGroups(Connection* connection) {
 
 bool UserHelper::stillExist(Connection* connection, const std::string& id) {
   return (Statement(connection) << "SELECT 1 FROM T_USR WHERE DEL = 'N' AND USRID = " << id).exists();
-}
-
-bool UserHelper::isDuplicated(Connection* connection, const std::string& id) {
-  return (Statement(connection) << "SELECT 1 FROM T_USR WHERE USRID = " << id).exists();
 }
 
 bool UserHelper::loginIdExists(Connection* connection, const std::string& loginId) {

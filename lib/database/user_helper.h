@@ -25,7 +25,7 @@ class UserHelper {
   // One user of an import: without those two tests, and false for a user without a group or an id.
   static bool enrollBulkUser(Connection* connection, data::User user);
 
-  // Changes what is set in `user`; a list that is set replaces the stored one.
+  // Changes what is set in `user` and throws as above. A list that is set replaces the stored one.
   static bool editUsers(Connection* connection, const Ids& ids, const data::User& user,
                         const std::string& operatorId);
   static bool editBulkUser(Connection* connection, const data::User& user);
@@ -53,8 +53,7 @@ class UserHelper {
                                          unsigned parts = Everything);
   static data::UserPtr getUser(Connection* connection, const std::string& id);  // null when there is none
 
-  // Terms are LIKE patterns, of which one must be found. An empty group id means all groups, a limit of 0 all
-  // rows.
+  // Terms are LIKE patterns, of which one must be found. Group 0 means all groups, a limit of 0 all rows.
   static std::vector<data::UserPtr> listUsers(Connection* connection, const Ids& terms, unsigned offset,
                                               unsigned limit, std::int64_t group, int& total,
                                               const Orders& orders, unsigned parts = Everything);
@@ -62,7 +61,6 @@ class UserHelper {
   static std::vector<data::UserPtr> searchUsers(Connection* connection, const data::Query& query);
   static int getCountOfUsers(Connection* connection, const std::string& term);
   static Ids getOperators(Connection* connection);
-  static Ids getAllUsers(Connection* connection, const std::string& operatorId);
   static Ids getEditableUserIds(Connection* connection, const Ids& ids, const std::string& operatorId);
 
   // Direct members of an access group, or everybody it reaches: users with id, user id and name.
@@ -77,7 +75,6 @@ class UserHelper {
   static bool validateNumberOfAccessGroups(Connection* connection);  // all users
 
   static bool stillExist(Connection* connection, const std::string& id);
-  static bool isDuplicated(Connection* connection, const std::string& id);
   static bool loginIdExists(Connection* connection, const std::string& loginId);
   static Uids uidsOf(Connection* connection, const Ids& ids);  // live users only
   static std::uint32_t getLastVersion(Connection* connection);

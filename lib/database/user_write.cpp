@@ -4,7 +4,6 @@
 #include "data/access_group.h"
 #include "data/credentials.h"
 #include "data/date_time_util.h"
-#include "database/access_reach.h"
 #include "database/card_assignment.h"
 #include "database/entity_row.h"
 #include "database/last_error.h"
@@ -20,15 +19,13 @@ using Uid = std::int64_t;
 
 constexpr int tooManyAccessGroups = 65637;
 constexpr int unknownUserGroup = 65717;
-constexpr std::size_t mostFingerprints = 10, mostFaces = 25;
 
 // Rows that belong to the user and hold no more than an entity. What the table holds already is passed over.
 template <class T>
-bool insertAll(Connection* connection, const char* table, Uid uid, std::vector<T>& entities, int ownerField,
-               std::size_t most = -1) {
-  for (std::size_t i = 0; i < entities.size() && i < most; ++i) {
-    entities[i].setValue(ownerField, uid);
-    if (!Columns(entities[i]).insert(connection, table, Columns::SkipDuplicates)) return false;
+bool insertAll(Connection* connection, const char* table, Uid uid, std::vector<T>& entities, int ownerField) {
+  for (T& entity : entities) {
+    entity.setValue(ownerField, uid);
+    if (!Columns(entity).insert(connection, table, Columns::SkipDuplicates)) return false;
   }
   return true;
 }
@@ -46,18 +43,17 @@ bool insertFingerprints(Connection* connection, Uid uid, User& user) {
   };
   if (!std::all_of(fingers.begin(), fingers.end(), numbered))
     for (std::size_t i = 0; i < fingers.size(); ++i) fingers[i].setValue(Fingerprint::_FINGERPRINT_INDEX, i);
-  return insertAll(connection, "T_FNGPTMPL", uid, fingers, Fingerprint::_USER_UID, mostFingerprints);
+  return insertAll(connection, "T_FNGPTMPL", uid, fingers, Fingerprint::_USER_UID);
 }
 
 bool insertFaces(Connection* connection, Uid uid, User& user) {
-  return insertAll(connection, "T_FCTMPL", uid, user.getFaceTemplate(), data::FaceTemplate::_USER_UID,
-                   mostFaces);
+  return insertAll(connection, "T_FCTMPL", uid, user.getFaceTemplate(), data::FaceTemplate::_USER_UID);
 }
 
 bool insertAccessGroups(Connection* connection, Uid uid, User& user) {
   std::vector<Uid> ids;
   for (const data::AccessGroup& group : user.getAccessGroup())
-    if (ids.size() < mostAccessGroups) ids.push_back(group.getValueInt(data::AccessGroup::_ID));
+    ids.push_back(group.getValueInt(data::AccessGroup::_ID));
   Statement members(connection);
   members << "INSERT INTO T_ACSGRUSS (USRUID, ACSGRUID, RGDDT) SELECT " << uid << ", ACSGRUID, "
           << DateTimeUtil::getCurrentTimeString() << " FROM T_ACSGR WHERE ACSGRUID IN " << ids;
@@ -142,16 +138,20 @@ bool updateUsers(Connection* connection, const UserHelper::Uids& uids, User user
          std::all_of(uids.begin(), uids.end(), [&](Uid uid) { return replaceParts(connection, uid, user); });
 }
 
+void requireUserGroup(Connection* connection, const User& user) {
+  Statement group(connection);
+  group << "SELECT 1 FROM T_USR WHERE ISUSRGR = 'Y' AND DEL = 'N' AND USRUID = "
+        << user.getValueInt(User::_USER_GROUP_ID);
+  if (!group.exists()) throw DatabaseException(unknownUserGroup);
+}
+
 }  // namespace
 
 bool UserHelper::enrollUser(Connection* connection, User user) {
   const LastErrorHelper errors;
   if (!user.isSet(User::_USER_GROUP_ID)) return false;
   Transaction transaction(connection);
-  Statement group(connection);
-  group << "SELECT 1 FROM T_USR WHERE ISUSRGR = 'Y' AND DEL = 'N' AND USRUID = "
-        << user.getValueInt(User::_USER_GROUP_ID, -1);
-  if (!group.exists()) throw DatabaseException(unknownUserGroup);
+  requireUserGroup(connection, user);
   if (!insertUser(connection, user)) return false;
   const Uids uids = uidsOf(connection, {user.getValueString(User::_USER_ID)});
   if (!validateNumberOfAccessGroups(connection, uids)) throw DatabaseException(tooManyAccessGroups);
@@ -168,6 +168,7 @@ bool UserHelper::editUsers(Connection* connection, const Ids& ids, const User& u
                            const std::string& operatorId) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
+  if (user.isSet(User::_USER_GROUP_ID)) requireUserGroup(connection, user);
   const Uids uids = uidsOf(connection, getEditableUserIds(connection, ids, operatorId));
   if (!updateUsers(connection, uids, user)) return false;
   // A wide edit is tested on the whole site at once.

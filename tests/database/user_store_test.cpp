@@ -118,6 +118,10 @@ TEST_F(UserStoreTest, EditsChangeWhatTheyCarryAndRaiseTheVersionOnce) {
   EXPECT_EQ(table("SELECT COUNT(*) FROM T_ACSGRUSS"), "0");
   ASSERT_TRUE(edit({"7"}, "{}"));
   EXPECT_EQ(versionOf("7"), before + 2);
+  ASSERT_TRUE(edit({"7"}, R"({"cards":[{"id":"2"},{"id":"99"},{}]})"));
+  EXPECT_EQ(table("SELECT CRDUID FROM T_USRCRD"), "2") << "nobody has a card that there is not";
+  EXPECT_THROW(edit({"7"}, R"({"name":"Moe","user_group_id":{"id":"555"}})"), DatabaseException);
+  EXPECT_EQ(table("SELECT NM, USRGRUID FROM T_USR WHERE USRID = '7'"), "Lee 1");
   EXPECT_TRUE(edit({"7' OR '1'='1", "1000"}, R"({"name":"x"})"));
   EXPECT_EQ(table("SELECT COUNT(*) FROM T_USR WHERE NM = 'x'"), "0");
 }
@@ -132,11 +136,10 @@ TEST_F(UserStoreTest, OperatorsReachOnlyThoseBelowThem) {
   EXPECT_EQ(UserHelper::getEditableUserIds(con, all, "9"), (UserHelper::Ids{"4", "7", "9"}));
   EXPECT_EQ(UserHelper::getEditableUserIds(con, all, "1"), all);
   EXPECT_TRUE(UserHelper::getEditableUserIds(con, all, "555").empty());
-  EXPECT_EQ(UserHelper::getAllUsers(con, "9"), (UserHelper::Ids{"4", "9"}));
   EXPECT_TRUE(UserHelper::removeUsers(con, all, "9"));
-  EXPECT_EQ(UserHelper::getAllUsers(con, ""), (UserHelper::Ids{"1", "3", "9"}));
+  EXPECT_EQ(UserHelper::getUserIds(con, {}, 0), (UserHelper::Ids{"1", "3", "9"}));
   EXPECT_TRUE(UserHelper::removeAllUsers(con));
-  EXPECT_EQ(UserHelper::getAllUsers(con, ""), UserHelper::Ids{"1"}) << "the administrator stays";
+  EXPECT_EQ(UserHelper::getUserIds(con, {}, 0), UserHelper::Ids{"1"}) << "the administrator stays";
 }
 
 TEST_F(UserStoreTest, DeletedUsersFreeTheirIdsAndTellTheTerminals) {
