@@ -3,6 +3,7 @@
 #include "database/entity_row.h"
 #include "database/last_error.h"
 #include "database/search.h"
+#include "database/sync_helper.h"
 #include "database/transaction.h"
 
 namespace quorvex::database {
@@ -20,10 +21,6 @@ const Sql entries{
     " LEFT JOIN T_USR U ON U.USRUID = IFNULL(B.USRUID, UC.USRUID) "
     "WHERE (C.CRDUID IS NOT NULL OR B.USRUID IS NOT NULL)"};
 
-bool outdate(Connection* connection) {
-  return (Statement(connection) << "UPDATE T_LSTSYNSTA SET BLKL = 0").run();
-}
-
 }  // namespace
 
 bool CardHelper::createBlacklist(Connection* connection, const BlackList& entry) {
@@ -35,20 +32,21 @@ bool CardHelper::createBlacklist(Connection* connection, const BlackList& entry)
          << " FROM T_CRD C LEFT JOIN T_CRDTYP T ON T.CRDTYPUID = C.CRDTYPUID"
             " LEFT JOIN T_USRCRD UC ON UC.CRDUID = C.CRDUID AND T.MD = 'A' WHERE C.CRDUID = "
          << entry.getValueInt(BlackList::_CARD_UID);
-  return transaction.finish(insert.run() && insert.changed() && outdate(connection));
+  return transaction.finish(insert.run() && insert.changed() && SyncHelper::blacklistChanged(connection));
 }
 
 bool CardHelper::deleteBlacklists(Connection* connection, const Ids& cards) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
   return transaction.finish((Statement(connection) << "DELETE FROM T_BLKL WHERE CRDUID IN " << cards).run() &&
-                            outdate(connection));
+                            SyncHelper::blacklistChanged(connection));
 }
 
 bool CardHelper::deleteAllBlacklists(Connection* connection) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
-  return transaction.finish((Statement(connection) << "DELETE FROM T_BLKL").run() && outdate(connection));
+  return transaction.finish((Statement(connection) << "DELETE FROM T_BLKL").run() &&
+                            SyncHelper::blacklistChanged(connection));
 }
 
 std::vector<BlackList> CardHelper::getBlacklists(Connection* connection, const Terms& terms, unsigned offset,

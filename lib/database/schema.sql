@@ -21,7 +21,8 @@
 -- System
 
 CREATE TABLE T_SYSCFG (
-  SYSCFGUID INTEGER PRIMARY KEY,  -- 1000 schema version; 2000, 3000 tokens of the template and password keys
+  SYSCFGUID INTEGER PRIMARY KEY,  -- 1000 schema version; 2000, 3000 tokens of the template and password keys;
+                                  -- 4000 version of the blacklist, 1 without a row
   NM TEXT,
   VAL TEXT
 );
@@ -430,7 +431,7 @@ CREATE TABLE T_TRGACT (
 CREATE TABLE T_LSTSYNSTA (
   DEVID INTEGER PRIMARY KEY,
   USR INTEGER, ACSGR INTEGER, ACSLVL INTEGER, SCH INTEGER, HOLGR INTEGER, DR INTEGER,
-  BLKL INTEGER        -- no version: 1 when it has all blocked cards
+  BLKL INTEGER        -- of T_BLKL, which has one version for all rows: that in T_SYSCFG
 );
 
 

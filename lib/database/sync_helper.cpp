@@ -19,6 +19,8 @@ namespace {
 
 using Devices = SyncHelper::Devices;
 
+constexpr int blacklistVersion = 4000;  // its number in T_SYSCFG
+
 template <class Store>
 SyncTraits::Entities read(Connection* connection, const SyncTraits::Ids& ids) {
   const auto found = Store::read(connection, ids);
@@ -74,8 +76,11 @@ const SyncTraits& traitsOf(SyncKind kind) {
 }
 
 std::uint32_t SyncHelper::getLastVersion(Connection* connection, SyncKind kind) {
-  if (kind == SyncKind::Blacklist) return 1;
   Statement version(connection);
+  if (kind == SyncKind::Blacklist) {
+    version << "SELECT VAL FROM T_SYSCFG WHERE SYSCFGUID = " << blacklistVersion;
+    return version.value<std::uint32_t>(1);
+  }
   version << "SELECT MAX(LSTMOD) FROM " << table(kind) << " WHERE " << needed(kind);
   return version.value<std::uint32_t>();
 }
@@ -94,9 +99,17 @@ bool SyncHelper::setLastVersion(Connection* connection, SyncKind kind, const Dev
   if (devices.empty()) throw DatabaseException(65638);
   Transaction transaction(connection);
   Statement insert(connection), update(connection);
-  insert << "INSERT OR IGNORE INTO T_LSTSYNSTA (DEVID) SELECT * FROM " << devices;
+  insert << "INSERT OR IGNORE INTO T_LSTSYNSTA (DEVID) SELECT value FROM " << devices
+         << " WHERE value NOT IN (SELECT DEVID FROM T_DEV WHERE DEL = 'Y')";
   update << "UPDATE T_LSTSYNSTA SET " << state(kind) << " = " << version << " WHERE DEVID IN " << devices;
   return transaction.finish(insert.run() && update.run());
+}
+
+bool SyncHelper::blacklistChanged(Connection* connection) {
+  Statement version(connection);
+  version << "INSERT OR REPLACE INTO T_SYSCFG (SYSCFGUID, NM, VAL) VALUES (" << blacklistVersion
+          << ", 'Blacklist Version', " << getLastVersion(connection, SyncKind::Blacklist) + 1 << ")";
+  return version.run();
 }
 
 bool SyncHelper::resetLastSyncStatus(Connection* connection, const Devices& devices) {
@@ -147,7 +160,8 @@ bool SyncHelper::haveDataToSync(Connection* connection, std::uint32_t device, bo
     rows << "SELECT 1 FROM " << table(kind) << " WHERE " << notTaken(connection, kind, device);
     if (rows.exists()) return true;
   }
-  blacklist << "SELECT 1 FROM T_LSTSYNSTA WHERE IFNULL(BLKL, 0) = 0 AND DEVID = " << device;
+  blacklist << "SELECT 1 FROM T_LSTSYNSTA WHERE IFNULL(BLKL, 0) < "
+            << getLastVersion(connection, SyncKind::Blacklist) << " AND DEVID = " << device;
   users << "SELECT 1 FROM T_USR WHERE USRID IS NOT '1' AND " << notTaken(connection, SyncKind::Users, device);
   return blacklist.exists() || (withUsers && users.exists());
 }

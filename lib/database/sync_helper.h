@@ -16,7 +16,7 @@ enum class SyncKind {
   Doors,
   Schedules,
   HolidayGroups,
-  Blacklist,   // always sent whole: its version is 1, and the store of cards makes that 0 when it has changed
+  Blacklist,   // always sent whole: it has one version, which counts its changes
   RemovalJobs  // doors that a terminal has lost to another
 };
 
@@ -61,9 +61,11 @@ class SyncHelper {
   // None when the device has never been synchronised.
   static std::optional<std::uint32_t> getLastVersionByDevice(Connection* connection, SyncKind kind,
                                                              std::uint32_t device);
-  // Without a version the devices count as never synchronised. Throws 65638 without devices.
+  // Without a version the devices count as never synchronised. Deleted ones are passed over. Throws 65638
+  // without devices.
   static bool setLastVersion(Connection* connection, SyncKind kind, const Devices& devices,
                              std::optional<std::uint32_t> version);
+  static bool blacklistChanged(Connection* connection);                             // for the store of cards
   static bool resetLastSyncStatus(Connection* connection, const Devices& devices);  // of all when empty
   // Starts all versions anew. Terminals that are behind then count as never synchronised.
   static bool resetLastModifiedVersion(Connection* connection);

@@ -1,4 +1,5 @@
 #include "database/card_helper.h"
+#include "database/sync_helper.h"
 #include "database/user_helper.h"
 #include "database/wiegand_helper.h"
 #include "support/store_test.h"
@@ -18,7 +19,8 @@ class CardStoreTest : public StoreTest {
     for (const char* user : {R"({"user_id":"7","name":"Kim","user_group_id":{"id":"1"}})",
                              R"({"user_id":"8","name":"Lee","user_group_id":{"id":"1"}})"})
       EXPECT_TRUE(UserHelper::enrollUser(con, data::fromJson<User>(parseJson(user))));
-    con->execute("INSERT INTO T_LSTSYNSTA (DEVID, BLKL) VALUES (5, 1)");
+    con->execute("INSERT INTO T_DEV (DEVID, DEVTYPUID, NM) VALUES (5, 1, 'Gate')");
+    takeBlacklist();
   }
 
   // The new id, 0 for a failure, or the code of the refusal.
@@ -54,10 +56,15 @@ class CardStoreTest : public StoreTest {
     }
     return list;
   }
+  std::uint32_t blacklistVersion() { return SyncHelper::getLastVersion(con, SyncKind::Blacklist); }
+  void takeBlacklist() {
+    EXPECT_TRUE(SyncHelper::setLastVersion(con, SyncKind::Blacklist, {5}, blacklistVersion()));
+  }
   // Whether the terminal has the present blacklist. If not, it takes it now.
   bool upToDate() {
-    const bool taken = table("SELECT BLKL FROM T_LSTSYNSTA") == "1";
-    con->execute("UPDATE T_LSTSYNSTA SET BLKL = 1");
+    const bool taken = SyncHelper::getDevicesToSync(con, SyncKind::Blacklist, blacklistVersion()).empty();
+    EXPECT_NE(SyncHelper::haveDataToSync(con, 5, false), taken);
+    takeBlacklist();
     return taken;
   }
 };
@@ -161,7 +168,10 @@ TEST_F(CardStoreTest, BlockedCardsStayBlocked) {
       R"({"card_id":{"id":"2","card_id":"","issue_count":"2"},"user_id":{"user_id":"7","name":"Kim"},"issue_count":"2"})"
       "\n");
 
+  // While the terminal is being sent the list, it changes again.
+  const std::uint32_t sent = blacklistVersion();
   ASSERT_TRUE(CardHelper::deleteBlacklists(con, {1}));
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, SyncKind::Blacklist, {5}, sent));
   EXPECT_FALSE(upToDate());
   ASSERT_TRUE(CardHelper::deleteAllBlacklists(con));
   EXPECT_FALSE(upToDate());

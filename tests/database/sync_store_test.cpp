@@ -76,7 +76,9 @@ TEST_F(SyncStoreTest, VersionsStartAnew) {
   EXPECT_EQ(due(kind, 7), "-2 ");
   ASSERT_TRUE(SyncHelper::resetLastSyncStatus(con, {7}));
   EXPECT_EQ(due(kind, 7), "3 -2 ");
-  EXPECT_EQ(table("SELECT DEVID FROM T_LSTSYNSTA"), "8");
+  con->execute("UPDATE T_DEV SET DEL = 'Y' WHERE DEVID = 7");
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {7}, 1));
+  EXPECT_EQ(table("SELECT DEVID FROM T_LSTSYNSTA"), "8") << "registered again, 7 will need all";
   ASSERT_TRUE(SyncHelper::resetLastSyncStatus(con, {}));
   EXPECT_EQ(table("SELECT DEVID FROM T_LSTSYNSTA"), "");
 }
@@ -146,10 +148,7 @@ TEST_F(SyncStoreTest, TellsWhetherATerminalIsBehind) {
   for (const SyncKind kind : {SyncKind::Schedules, SyncKind::Blacklist})
     ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {7}, SyncHelper::getLastVersion(con, kind)));
   EXPECT_FALSE(pending(7));
-  con->execute("UPDATE T_LSTSYNSTA SET BLKL = 0");
-  EXPECT_TRUE(pending(7));
-  EXPECT_EQ(behind(SyncKind::Blacklist), (Devices{7, 8}));
-  con->execute("UPDATE T_LSTSYNSTA SET BLKL = 1; INSERT INTO T_USR (USRID, LSTMOD) VALUES ('5', 2)");
+  con->execute("INSERT INTO T_USR (USRID, LSTMOD) VALUES ('5', 2)");
   EXPECT_TRUE(pending(7));
   EXPECT_FALSE(pending(7, false));
 }
