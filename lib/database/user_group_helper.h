@@ -8,7 +8,9 @@ namespace quorvex::database {
 // The store of the tree into which users are sorted. The users of a group can have its validity period, be in
 // its access groups and in those of the groups above it, and be sent to devices of its choice.
 //
-// The root is always there, and so is every group above a user who cannot be deleted.
+// The root is always there, and so is every group above a user who cannot be deleted. Where an operation
+// takes an operator's user id, it neither moves nor deletes users whom he doesn't reach; "" stands for the
+// system, which reaches everybody but user "1".
 class UserGroupHelper {
  public:
   using Ids = std::vector<std::int64_t>;
@@ -24,11 +26,13 @@ class UserGroupHelper {
   //   65647 for an unknown parent, 65677 for one below the groups or among them,
   //   65678 for a child group above the groups or among them,
   //   65646 when a sibling has the name.
-  static bool updateUserGroups(Connection* connection, const Ids& ids, data::UserGroup group);
-  static bool updateUserGroupsAll(Connection* connection, const data::UserGroup& group);
+  static bool updateUserGroups(Connection* connection, const Ids& ids, data::UserGroup group,
+                               const std::string& operatorId);
+  static bool updateUserGroupsAll(Connection* connection, const data::UserGroup& group,
+                                  const std::string& operatorId);
 
-  // Deletes the groups with all users and groups below them, but for users that the operator doesn't reach
-  // and the groups above these. "" stands for the system, which reaches everybody but user "1".
+  // Deletes the groups with all users and groups below them, but for those who stay and the groups above
+  // them.
   static bool deleteUserGroups(Connection* connection, const Ids& ids, const std::string& operatorId);
   static bool deleteAllUserGroups(Connection* connection, const std::string& operatorId);  // the root stays
 

@@ -52,16 +52,22 @@ bool updateUsers(Connection* connection, Columns columns, const Statement& condi
   return update.run();
 }
 
-bool replaceUsers(Connection* connection, const Ids& ids, UserGroup& group) {
-  std::vector<std::string> users;
+// Users whom the operator doesn't reach stay in their groups.
+bool replaceUsers(Connection* connection, const Ids& ids, UserGroup& group, const std::string& operatorId) {
+  const auto move = [&](const UserHelper::Ids& users, Id to) {
+    Statement those(connection);
+    those << "USRGRUID IS NOT " << to << " AND USRID IN "
+          << UserHelper::getEditableUserIds(connection, users, operatorId);
+    return updateUsers(connection, Columns().set("USRGRUID", to), those);
+  };
+  UserHelper::Ids users;
   for (const data::UserPtr& user : group.getUsers())
     users.push_back(user->getValueString(data::User::_USER_ID));
   const Id root = UserGroupHelper::getDefaultUserGroupId(connection);
-  Statement leaving(connection), coming(connection);
-  leaving << "USRGRUID <> " << root << " AND USRGRUID IN " << ids << " AND USRID NOT IN " << users;
-  coming << "USRGRUID IS NOT " << ids.front() << " AND USRID IN " << users;
-  return updateUsers(connection, Columns().set("USRGRUID", root), leaving) &&
-         updateUsers(connection, Columns().set("USRGRUID", ids.front()), coming);
+  Statement left(connection);
+  left << "SELECT USRID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRGRUID <> " << root
+       << " AND USRGRUID IN " << ids << " AND USRID NOT IN " << users;
+  return move(left.list<std::string>(), root) && move(users, ids.front());
 }
 
 // A move can change the access groups that reach the users below, and these are part of what a terminal keeps
@@ -104,19 +110,14 @@ bool deleteTrees(Connection* connection, const Ids& ids, const std::string& oper
   return transaction.finish(deleteGroups(connection, unused.list<Id>()));
 }
 
-bool moveToParent(Connection* connection, const Ids& ids, UserGroup& group) {
-  return moveGroup(connection, ids.front(), group.getValueInt(UserGroup::_PARENT_ID));
-}
-
 // The listed groups come first, as one of them may be below a group that is left out.
-bool replaceChildren(Connection* connection, const Ids& ids, UserGroup& group) {
-  const Ids children = idsOf(group.getUserGroups());
+bool replaceChildren(Connection* connection, Id group, const Ids& children, const std::string& operatorId) {
   for (const Id child : children)
-    if (!moveGroup(connection, child, ids.front())) return false;
+    if (!moveGroup(connection, child, group)) return false;
   Statement others(connection);
-  others << "SELECT USRGRUID FROM T_USRGR WHERE PARENTUSRGRUID = " << ids.front() << " AND USRGRUID NOT IN "
+  others << "SELECT USRGRUID FROM T_USRGR WHERE PARENTUSRGRUID = " << group << " AND USRGRUID NOT IN "
          << children;
-  return deleteTrees(connection, others.list<Id>(), "");
+  return deleteTrees(connection, others.list<Id>(), operatorId);
 }
 
 bool replaceLinks(Connection* connection, const char* table, const char* column, const Ids& ids,
@@ -128,23 +129,17 @@ bool replaceLinks(Connection* connection, const char* table, const char* column,
   return clear.run() && insert.run();
 }
 
-bool replaceDevices(Connection* connection, const Ids& ids, UserGroup& group) {
-  return replaceLinks(connection, "T_ATMSYNDEVS", "DEVUID", ids, idsOf(group.getSyncDevices()));
+bool writeLists(Connection* connection, const Ids& ids, UserGroup& group, const std::string& operatorId) {
+  return (!group.isSet(UserGroup::_USERS) || replaceUsers(connection, ids, group, operatorId)) &&
+         (!group.isSet(UserGroup::_PARENT_ID) ||
+          moveGroup(connection, ids.front(), group.getValueInt(UserGroup::_PARENT_ID))) &&
+         (!group.isSet(UserGroup::_USER_GROUPS) ||
+          replaceChildren(connection, ids.front(), idsOf(group.getUserGroups()), operatorId)) &&
+         (!group.isSet(UserGroup::_SYNC_DEVICES) ||
+          replaceLinks(connection, "T_ATMSYNDEVS", "DEVUID", ids, idsOf(group.getSyncDevices()))) &&
+         (!group.isSet(UserGroup::_SYNC_DEVICE_GROUPS) ||
+          replaceLinks(connection, "T_ATMSYNDEVGRS", "DEVGRUID", ids, idsOf(group.getSyncDeviceGroups())));
 }
-
-bool replaceDeviceGroups(Connection* connection, const Ids& ids, UserGroup& group) {
-  return replaceLinks(connection, "T_ATMSYNDEVGRS", "DEVGRUID", ids, idsOf(group.getSyncDeviceGroups()));
-}
-
-// What an update does beyond the group's own columns, in this order.
-const struct {
-  int field;
-  bool (*replace)(Connection* connection, const Ids& ids, UserGroup& group);
-} parts[] = {{UserGroup::_USERS, replaceUsers},
-             {UserGroup::_PARENT_ID, moveToParent},
-             {UserGroup::_USER_GROUPS, replaceChildren},
-             {UserGroup::_SYNC_DEVICES, replaceDevices},
-             {UserGroup::_SYNC_DEVICE_GROUPS, replaceDeviceGroups}};
 
 // Gives the group its parent's period when it inherits, and its own period to all that inherit from it.
 bool passOnPeriod(Connection* connection, Id id) {
@@ -233,15 +228,14 @@ bool UserGroupHelper::createUserGroup(Connection* connection, UserGroup& group) 
   return transaction.finish(recomputeDepths(connection, userGroupTree));
 }
 
-bool UserGroupHelper::updateUserGroups(Connection* connection, const Ids& ids, UserGroup group) {
+bool UserGroupHelper::updateUserGroups(Connection* connection, const Ids& ids, UserGroup group,
+                                       const std::string& operatorId) {
   const LastErrorHelper errors;
   if (ids.empty()) return false;
   Transaction transaction(connection);
   checkMoves(connection, ids, group);
 
-  if (!updateRows(connection, ids, group)) return false;
-  for (const auto& part : parts)
-    if (group.isSet(part.field) && !part.replace(connection, ids, group)) return false;
+  if (!updateRows(connection, ids, group) || !writeLists(connection, ids, group, operatorId)) return false;
   for (const Id id : ids)
     if (!passOnPeriod(connection, id)) return false;
 
@@ -250,8 +244,9 @@ bool UserGroupHelper::updateUserGroups(Connection* connection, const Ids& ids, U
   return transaction.finish(recomputeDepths(connection, userGroupTree));
 }
 
-bool UserGroupHelper::updateUserGroupsAll(Connection* connection, const UserGroup& group) {
-  return updateUserGroups(connection, getAllUserGroup(connection), group);
+bool UserGroupHelper::updateUserGroupsAll(Connection* connection, const UserGroup& group,
+                                          const std::string& operatorId) {
+  return updateUserGroups(connection, getAllUserGroup(connection), group, operatorId);
 }
 
 bool UserGroupHelper::deleteUserGroups(Connection* connection, const Ids& ids,

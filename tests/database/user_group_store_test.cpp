@@ -34,8 +34,8 @@ class UserGroupStoreTest : public StoreTest {
     UserGroup created = group(json);
     return UserGroupHelper::createUserGroup(con, created);
   }
-  bool update(const Ids& ids, const std::string& json) {
-    return UserGroupHelper::updateUserGroups(con, ids, group(json));
+  bool update(const Ids& ids, const std::string& json, const std::string& operatorId = "") {
+    return UserGroupHelper::updateUserGroups(con, ids, group(json), operatorId);
   }
   std::string saved(std::int64_t id, bool recursive = false) {
     ptree tree;
@@ -169,6 +169,16 @@ TEST_F(UserGroupStoreTest, ListsInAnUpdateReplaceUsersAndChildren) {
   EXPECT_EQ(users(), "1:1:1\n11:1:2");
 }
 
+// Bob is an operator. Eve ranks above him.
+TEST_F(UserGroupStoreTest, ListsLeaveUsersOutOfReachWhereTheyAre) {
+  ASSERT_TRUE(update({100}, R"({"users":[{"user_id":"12"},{"user_id":"21"},{"user_id":"13"}]})", "12"));
+  EXPECT_EQ(users(), "1:1:1\n11:1:2\n12:100:1\n13:100:3\n14:102:1\n21:200:1");
+  ASSERT_TRUE(update({200}, R"({"users":[]})", "12"));
+  ASSERT_TRUE(update({1}, R"({"user_groups":[]})", "12"));
+  EXPECT_EQ(users(), "1:1:1\n11:1:2\n12:100:1\n21:200:1");
+  EXPECT_EQ(tree(), "100 1 1\n200 1 1");
+}
+
 TEST_F(UserGroupStoreTest, MembersAndInheritingGroupsFollowThePeriod) {
   ASSERT_TRUE(create(R"({"id":"103","name":"Day","parent_id":{"id":"100"}})"));
   const auto periods = [&] {
@@ -181,7 +191,7 @@ TEST_F(UserGroupStoreTest, MembersAndInheritingGroupsFollowThePeriod) {
             "_user_group_100:2021\n_user_group_101:2021\n_user_group_102:2021\n11:2021\n13:2021\n14:2021")
       << "not 12 and Day, who have their own";
   const std::string before = users();
-  ASSERT_TRUE(UserGroupHelper::updateUserGroupsAll(con, group(R"({"description":"x"})")));
+  ASSERT_TRUE(UserGroupHelper::updateUserGroupsAll(con, group(R"({"description":"x"})"), ""));
   EXPECT_EQ(users(), before);
 
   // A group that stops inheriting keeps its period from then on.
