@@ -25,7 +25,8 @@ class UserGroupHelper {
   //   65643 for a parent or child groups of several groups at once,
   //   65647 for an unknown parent, 65677 for one below the groups or among them,
   //   65678 for a child group above the groups or among them,
-  //   65646 when a sibling has the name.
+  //   65646 when a sibling has the name,
+  //   65637 when a user would come to be in more than 16 access groups.
   static bool updateUserGroups(Connection* connection, const Ids& ids, data::UserGroup group,
                                const std::string& operatorId);
   static bool updateUserGroupsAll(Connection* connection, const data::UserGroup& group,

@@ -217,6 +217,19 @@ TEST_F(UserGroupStoreTest, AMoveThatChangesAccessTellsTheTerminals) {
   EXPECT_EQ(members[0]->getValueInt(UserGroup::_USER_COUNT), 3) << "Guards with Gate";
 }
 
+TEST_F(UserGroupStoreTest, NobodyMovesIntoMoreThan16AccessGroups) {
+  con->execute(
+      "INSERT INTO T_ACSGR (ACSGRUID) WITH N (I) AS (SELECT 7 UNION ALL SELECT I + 1 FROM N LIMIT 15) SELECT "
+      "I"
+      " FROM N;"
+      "INSERT INTO T_ACSGRUSS (USRUID, ACSGRUID) SELECT 200, ACSGRUID FROM T_ACSGR WHERE ACSGRUID > 5;"
+      "INSERT INTO T_ACSGRUSS (USRUID, ACSGRUID) VALUES (100, 5)");
+  EXPECT_TRUE(update({200}, R"({"users":[{"user_id":"11"},{"user_id":"21"}]})"));
+  const std::string before = tree();
+  EXPECT_EQ(codeOf([&] { return update({100}, R"({"parent_id":{"id":"200"}})"); }), 65637);
+  EXPECT_EQ(tree(), before);
+}
+
 TEST_F(UserGroupStoreTest, DeletionStopsAtUsersOutOfReach) {
   con->execute(
       "INSERT INTO T_CRD (CRDUID, CRDTYPUID, CRDCSN) VALUES (1, 0, '111');"
