@@ -44,7 +44,9 @@ bool freeName(Connection* connection, const Device& device, std::uint32_t id) {
 // but keeps the columns for which there is no new value.
 bool enrol(Connection* connection, const Device& device) {
   const std::uint32_t id = device.getValueInt(Device::_DEVICE_ID);
-  if (!id || !freeName(connection, device, id)) return false;
+  const std::uint32_t master = device.getValueInt(Device::_PARENT_DEVICE_ID);
+  if (!id || master == id || DeviceHelper::isSlaveDevice(connection, master)) return false;
+  if (!freeName(connection, device, id)) return false;
   Columns columns = columnsOf(device);
   Statement deleted(connection), update(connection);
   deleted << "SELECT DEL FROM T_DEV WHERE DEVID = " << id;
@@ -72,8 +74,8 @@ bool DeviceHelper::createDevice(Connection* connection, Device device) {
   const LastErrorHelper errors;
   const std::uint32_t id = device.getValueInt(Device::_DEVICE_ID);
   const bool grouped = device.getValueInt(Device::_DEVICE_GROUP_ID) != 0;
-  const std::uint32_t master = device.getValueInt(Device::_PARENT_DEVICE_ID);
-  if (!id || grouped == (master != 0) || master == id) return false;
+  const bool slave = device.getValueInt(Device::_PARENT_DEVICE_ID) != 0;
+  if (!id || grouped == slave) return false;
 
   Transaction transaction(connection);
   if (stillExist(connection, id)) throw DatabaseException(idInUse);
@@ -93,8 +95,9 @@ bool DeviceHelper::updateDevice(Connection* connection, const Ids& ids, Device v
   const bool several = ids.size() > 1;
   if (several && (values.isSet(Device::_NAME) || !values.getSlaveDevices().empty()))
     return LastError::refuse("Only one device can have this name or these slaves.");
-  if (std::count(ids.begin(), ids.end(), values.getValueInt(Device::_PARENT_DEVICE_ID)))
-    return LastError::refuse("A device can not be its own master.");
+  const std::uint32_t master = values.getValueInt(Device::_PARENT_DEVICE_ID);
+  if (std::count(ids.begin(), ids.end(), master) || isSlaveDevice(connection, master))
+    return LastError::refuse("A slave can not be a master.");
   for (const data::DeviceOperatorPtr& each : values.getAdminUsers())
     if (!UserHelper::stillExist(connection, each->getUserId().getValueString(data::User::_USER_ID)))
       return LastError::refuse("There is no such device operator.");

@@ -111,6 +111,9 @@ TEST_F(DeviceStoreTest, RefusedDevicesLeaveNothingBehind) {
       {R"("id":2,"name":"A","rs485":{"channels":[{"slave_devices":[{"id":3,"name":"Gate",)"
        R"("device_type_id":{"id":1}}]}]},)" +
            grouped,
+       65665},
+      {R"("id":2,"name":"A","rs485":{"channels":[{"slave_devices":[{"id":2,"name":"A","device_type_id":{"id":1}}]}]},)" +
+           grouped,
        65665}};
   for (const auto& [json, code] : cases) EXPECT_EQ(create(json), code) << json;
   EXPECT_EQ(table("SELECT DEVID, NM FROM T_DEV"), "1 Gate");
@@ -147,6 +150,7 @@ TEST_F(DeviceStoreTest, AnUpdateChangesWhatItNamesOrNothing) {
   for (const auto& [ids, json] : {std::pair(Ids{10, 20}, R"("name":"X")"),
                                   {{20}, R"("name":"Slave A")"},
                                   {{10}, R"("parent_device_id":{"id":10})"},
+                                  {{10}, R"("parent_device_id":{"id":11})"},
                                   {{10}, R"("lan":{"ip":"10.0.0.9"},"fingerprint":{"sensitivity":8})"},
                                   {{10, 20}, R"("rs485":{"channels":[{"slave_devices":[{"id":11}]}]})"},
                                   {{10},
