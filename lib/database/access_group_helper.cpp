@@ -115,21 +115,8 @@ Statement findGroups(Connection* connection, const AccessGroupHelper::Terms& ter
   return found;
 }
 
-std::vector<AccessGroupPtr> readGroups(Connection* connection, const Ids& ids) {
-  Statement rows(connection), levels(connection);
-  rows << "SELECT * FROM T_ACSGR WHERE ACSGRUID IN " << ids;
-  const EntitiesById<AccessGroup> groups("ACSGRUID", rows, SetEmpty);
-  levels << "SELECT GL.ACSGRUID, L.* FROM T_ACSGRLVLS GL JOIN T_ACSLVL L ON L.ACSLVLUID = GL.ACSLVLUID"
-            " AND L.DEL = 'N' WHERE GL.ACSGRUID IN "
-         << ids;
-  groups.attach(levels, [](AccessGroup& group, const Row& row) {
-    group.getAccessLevels().push_back(std::make_shared<AccessLevel>(entityOf<AccessLevel>(row, SetEmpty)));
-  });
-  return groups.inOrder(ids);
-}
-
 std::vector<AccessGroupPtr> readWithMembers(Connection* connection, const Ids& ids) {
-  const std::vector<AccessGroupPtr> groups = readGroups(connection, ids);
+  const std::vector<AccessGroupPtr> groups = AccessGroupHelper::read(connection, ids);
   for (const AccessGroupPtr& group : groups) {
     const std::int64_t id = group->getValueInt(AccessGroup::_ID);
     group->getUsers() = UserHelper::getUsersByAccessGroup(connection, id);
@@ -233,11 +220,16 @@ bool AccessGroupHelper::includedFullAccessDevice(Connection* connection, const I
 }
 
 std::vector<AccessGroupPtr> AccessGroupHelper::read(Connection* connection, const Ids& ids) {
-  const std::vector<AccessGroupPtr> groups = readGroups(connection, ids);
-  for (const AccessGroupPtr& group : groups)
-    group->getUsers() =
-        UserHelper::getAllUsersByAccessGroup(connection, group->getValueInt(AccessGroup::_ID));
-  return groups;
+  Statement rows(connection), levels(connection);
+  rows << "SELECT * FROM T_ACSGR WHERE ACSGRUID IN " << ids;
+  const EntitiesById<AccessGroup> groups("ACSGRUID", rows, SetEmpty);
+  levels << "SELECT GL.ACSGRUID, L.* FROM T_ACSGRLVLS GL JOIN T_ACSLVL L ON L.ACSLVLUID = GL.ACSLVLUID"
+            " AND L.DEL = 'N' WHERE GL.ACSGRUID IN "
+         << ids;
+  groups.attach(levels, [](AccessGroup& group, const Row& row) {
+    group.getAccessLevels().push_back(std::make_shared<AccessLevel>(entityOf<AccessLevel>(row, SetEmpty)));
+  });
+  return groups.inOrder(ids);
 }
 
 }  // namespace quorvex::database

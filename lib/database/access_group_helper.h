@@ -36,8 +36,7 @@ class AccessGroupHelper {
   // Whether one of the access levels opens a door of a device that lets everybody pass.
   static bool includedFullAccessDevice(Connection* connection, const Ids& accessLevels);
 
-  // As terminals need them, which know no user groups: the users are all those whom the group reaches. By row
-  // and in the order of the ids, deleted groups too.
+  // With their levels, but without members. By row and in the order of the ids, deleted groups too.
   static std::vector<data::AccessGroupPtr> read(Connection* connection, const Ids& ids);
 };
 

@@ -147,8 +147,6 @@ TEST_F(AccessStoreTest, AGroupComesBackWhole) {
       R"({"id":"1","name":"Staff","description":"","users":[{"user_id":"7","name":""}],"user_count":"1",)"
       R"("user_groups":[{"id":"100","name":"Guards","parent_id":{"id":"1","name":"All Users"},"depth":"1","user_count":"1"}],)"
       R"("access_levels":[{"id":"1","name":"Day","description":""}]})");
-  const auto sent = AccessGroupHelper::read(con, {1}).front();
-  EXPECT_EQ(sent->getUsers().size(), 2u) << "with those of the user groups";
   EXPECT_EQ(AccessGroupHelper::getAccessGroup(con, 2), nullptr);
   EXPECT_EQ(createGroup(R"({"name":"x","access_levels":[{"name":"Day"}]})"), 0);
   EXPECT_EQ(table("SELECT COUNT(*) FROM T_ACSGR"), "1");

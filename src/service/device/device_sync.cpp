@@ -5,6 +5,7 @@
 
 #include "common/configuration.h"
 #include "common/logger.h"
+#include "data/access_group.h"
 #include "data/card.h"
 #include "database/card_helper.h"
 #include "database/device_helper.h"
@@ -15,6 +16,7 @@
 
 using quorvex::Configuration;
 using quorvex::ptree;
+using quorvex::data::AccessGroup;
 using quorvex::data::BlackList;
 using quorvex::database::CardHelper;
 using quorvex::database::DeviceHelper;
@@ -79,10 +81,14 @@ class Sender {
     push(frame);
   }
 
-  void update(const Entities& entities, bool withMembers = false) {
-    const ptree tree = treeOf(entities);
-    send(traits_.command, 1, tree);
-    if (withMembers) send(QX2_CMD_SET_ACCESS_GROUP_MEMBERS, 0, tree);
+  void update(const Entities& entities) { send(traits_.command, 1, treeOf(entities)); }
+  void updateMembers(const Entities& accessGroups) {
+    for (const auto& entity : accessGroups) {
+      auto& group = dynamic_cast<AccessGroup&>(*entity);
+      group.getUsers() =
+          UserHelper::getAllUsersByAccessGroup(connection(), group.getValueInt(AccessGroup::_ID));
+    }
+    send(QX2_CMD_SET_ACCESS_GROUP_MEMBERS, 0, treeOf(accessGroups));
   }
   void remove(const Entities& entities) { send(traits_.command + 2, 0, treeOf(entities)); }
 
@@ -121,8 +127,9 @@ void syncRules(SyncKind kind, std::uint32_t device, std::uint32_t version, bool 
                DeviceRequest& request) {
   Sender sender(kind, device, request);
   if (clean) sender.startAnew();
-  sender.update(SyncHelper::getUpdatedByDevice(connection(), kind, device, version),
-                members && kind == SyncKind::AccessGroups);
+  const Entities updated = SyncHelper::getUpdatedByDevice(connection(), kind, device, version);
+  sender.update(updated);
+  if (members && kind == SyncKind::AccessGroups) sender.updateMembers(updated);
   if (!clean) sender.remove(SyncHelper::getDeletedByDevice(connection(), kind, device, version));
 }
 
