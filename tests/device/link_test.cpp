@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "common/crypto/encoding.h"
 #include "service/device/device_connection.h"
 #include "service/device/device_connection_manager.h"
@@ -30,8 +32,11 @@ class Server : public ConnectionListener {
     if (status == DeviceConnection::Closed) manager.removeLink(link);
     note();
   }
-  void packetReceived(const DeviceConnectionPtr&, const packet_ptr& frame) override {
-    note([&] { frames.push_back(frame); });
+  void packetReceived(const DeviceConnectionPtr& link, const packet_ptr& frame) override {
+    note([&] {
+      frames.push_back(frame);
+      if (received) received(link);
+    });
   }
 
   void note(const std::function<void()>& change = [] {}) {
@@ -61,6 +66,7 @@ class Server : public ConnectionListener {
   std::mutex mutex;
   std::condition_variable changed;
   std::vector<packet_ptr> frames;
+  std::function<void(const DeviceConnectionPtr& link)> received;
 };
 
 TerminalSimulator::Options listening() {
@@ -164,6 +170,60 @@ TEST(Link, IsKeptAliveAndEndsWithSilence) {
   alive.send(packet::createCommandPacket(QX2_CMD_KEEP_ALIVE, 1));
   const auto answer = alive.next(QX2_CMD_KEEP_ALIVE);
   ASSERT_TRUE(answer);
+}
+
+TEST(Link, OutlivesABusyServer) {
+  Server server(true, 10ms);
+  TerminalSimulator terminal(server.to());
+  ASSERT_TRUE(server.waitReady(200));
+  terminal.silent(QX2_CMD_KEEP_ALIVE);
+  const auto question = terminal.next(QX2_CMD_KEEP_ALIVE);
+  ASSERT_TRUE(question);
+  std::atomic<int> busy{0};
+  for (int thread = 0; thread < 2; ++thread)
+    server.queue.post([&] {
+      ++busy;
+      std::this_thread::sleep_for(300ms);  // twice the time for an answer
+    });
+  while (busy < 2) std::this_thread::yield();
+  terminal.send(packet::createResponsePacket(question));
+  EXPECT_TRUE(terminal.next(QX2_CMD_KEEP_ALIVE)) << "asked again later";
+}
+
+TEST(Link, OutlivesATerminalThatIsBusyWithALongMessage) {
+  Server server(true, 10ms);
+  auto options = server.to(200, 1 << 16);
+  options.heard = [](const packet_ptr& message) {
+    if (message->getUInt16(QX2_CMD) == QX2_CMD_SET_TIME) std::this_thread::sleep_for(300ms);
+  };
+  TerminalSimulator terminal(options);
+  ASSERT_TRUE(server.waitReady(200));
+  const auto link = server.manager.findSession(200).link;
+  const auto firmware = packet::createCommandPacket(QX2_CMD_UPDATE_FIRMWARE, 200);
+  firmware->write(std::string(15 << 20, 'x'));  // more than fits on the way
+  ASSERT_TRUE(link->send(packet::createCommandPacket(QX2_CMD_SET_TIME, 200)) && link->send(firmware));
+  link->checkAlive();
+  EXPECT_TRUE(terminal.next(QX2_CMD_UPDATE_FIRMWARE));
+  EXPECT_TRUE(terminal.next(QX2_CMD_KEEP_ALIVE));
+}
+
+TEST(Link, ReadsNoFasterThanTheServerWorks) {
+  Server server(false, 10ms);
+  TerminalSimulator terminal(server.to());
+  ASSERT_TRUE(server.waitReady(200));
+  std::vector<std::shared_ptr<void>> work;
+  server.received = [&](const DeviceConnectionPtr& link) { work.push_back(link->backlog(100 << 10)); };
+  auto said = std::async(std::launch::async, [&] {
+    for (int i = 0; i < 1000; ++i) terminal.event({}, std::string(20 << 10, 'x'));
+  });
+  ASSERT_TRUE(server.wait([&] { return server.frames.size() == 11; }));  // for one megabyte
+  EXPECT_EQ(said.wait_for(300ms), std::future_status::timeout);
+  server.note([&] {
+    EXPECT_EQ(server.frames.size(), 11u);
+    server.received = {};
+  });
+  work.clear();
+  EXPECT_TRUE(server.wait([&] { return server.frames.size() == 1000; }));
 }
 
 TEST(Link, StaysWhenAnotherTerminalHasItsId) {

@@ -20,6 +20,8 @@ constexpr int HANDSHAKE_TIME = 15;  // seconds
 constexpr int CHECK_TIME = 10;
 constexpr int ANSWER_TIME = 15;  // for a terminal to prove that it is alive
 constexpr std::size_t HANDSHAKE_SIZE = 68;
+constexpr std::size_t WAITING_SIZE = 1 << 16;
+constexpr std::size_t MAX_BACKLOG = 1 << 20;
 constexpr std::size_t WRITE_SIZE = 1 << 16;
 
 // A key of 31 bytes, of which none may be 255, and a zero.
@@ -135,7 +137,27 @@ std::string DeviceConnection::ip() const {
 
 // Receiving
 
+// Anybody can connect, and gets no more memory than it takes to be let in.
+std::size_t DeviceConnection::maxPayload() const {
+  return status_ == Ready ? MAX_PART_SIZE : status_ == Waiting ? WAITING_SIZE : HANDSHAKE_SIZE;
+}
+
+std::shared_ptr<void> DeviceConnection::backlog(std::size_t bytes) {
+  backlog_ += bytes;
+  return {nullptr, [this, self = shared_from_this(), bytes](std::nullptr_t) {
+            if (backlog_.fetch_sub(bytes) < MAX_BACKLOG) return;
+            post([this] {
+              if (!paused_) return;
+              lastActive_ = Clock::now();
+              asked_ = {};
+              readHeader();
+            });
+          }};
+}
+
 void DeviceConnection::readHeader() {
+  paused_ = backlog_ >= MAX_BACKLOG;
+  if (paused_) return;
   frame_ = packet::createPacket(QX2_PACKET_HEADER_LEN);
   asio::async_read(socket_, asio::buffer(frame_->packetBuffer(), QX2_PACKET_HEADER_LEN),
                    then([this] { readPayload(); }));
@@ -144,7 +166,7 @@ void DeviceConnection::readHeader() {
 void DeviceConnection::readPayload() {
   if (!frame_->isValid()) return end("not a frame");  // nothing tells where the next one begins
   const std::size_t size = openHeader(*frame_, cipher_);
-  if (frame_->getUInt32(QX2_PAYLOAD) > (status_ < Waiting ? HANDSHAKE_SIZE : MAX_PART_SIZE)) {
+  if (frame_->getUInt32(QX2_PAYLOAD) > maxPayload()) {
     log(Error, "NET") << "too large a frame: " << frame_->str();
     return end("too large a frame");
   }
@@ -174,7 +196,8 @@ void DeviceConnection::received() {
   } else if (response) {
     listener_.packetReceived(shared_from_this(), frame_);
   } else if (status_ != Ready) {
-    log(Warning, "NET") << "message of a waiting device: " << frame_->str();
+    // Said to be waiting when it came. More lines would let anybody fill the disk.
+    log(Debug, "NET") << "message of a waiting device: " << frame_->str();
   } else if (appendPart(message_, frame_)) {
     listener_.packetReceived(shared_from_this(), std::exchange(message_, nullptr));
   }
@@ -250,8 +273,12 @@ void DeviceConnection::write() {
   writeBegan_ = Clock::now();
   asio::async_write(socket_, asio::buffer(out_), then([this] {
                       writeBegan_ = {};
-                      // A terminal that has just taken a whole firmware may be busy with it.
-                      if (std::exchange(longMessageSent_, false)) lastActive_ = Clock::now();
+                      // A terminal that has just taken a whole firmware may be busy with it, and gets to a
+                      // question only now.
+                      if (std::exchange(longMessageSent_, false)) {
+                        lastActive_ = Clock::now();
+                        if (asked_ != Clock::time_point()) asked_ = lastActive_;
+                      }
                       write();
                     }));
 }
@@ -261,7 +288,10 @@ void DeviceConnection::write() {
 void DeviceConnection::watch(std::chrono::milliseconds time) {
   timer_.expires_after(time);
   timer_.async_wait([this, self = shared_from_this()](const error_code& error) {
-    if (!error && status_ != Closed) check();
+    const auto late = Clock::now() - timer_.expiry();
+    if (error || status_ == Closed || late < late.zero()) return;  // or armed anew meanwhile
+    // When the server has been busy, what the terminal said in time is still to be read.
+    late > settings_.second || paused_ ? watch(settings_.second) : check();
   });
 }
 
@@ -273,7 +303,7 @@ void DeviceConnection::check() {
   const bool writing = writeBegan_ != Clock::time_point();
 
   if (status_ < Waiting) return end("no handshake in time");
-  if (asked && now - asked_ >= patience) return end("no answer to the keep-alive");
+  if (asked && !writing && now - asked_ >= patience) return end("no answer to the keep-alive");
   if (writing && now - writeBegan_ > std::max(silence, patience)) return end("takes no more bytes");
   if (!asked && !writing && now - lastActive_ >= silence) return askAlive();
   watch(CHECK_TIME * settings_.second);

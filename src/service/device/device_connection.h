@@ -36,6 +36,10 @@ class DeviceConnection : public std::enable_shared_from_this<DeviceConnection> {
   // terminal is ready and can take a message of this length.
   bool send(const packet_ptr& message);
 
+  // So many bytes from the terminal are still to be dealt with, for as long as somebody holds the result.
+  // With too many of them the link reads no more, and the terminal has to wait.
+  std::shared_ptr<void> backlog(std::size_t bytes);
+
   bool admit() { return changeStatus(Waiting, Ready); }
   bool expel() { return changeStatus(Ready, Waiting); }
   void checkAlive();  // now, and not only after some silence
@@ -60,6 +64,7 @@ class DeviceConnection : public std::enable_shared_from_this<DeviceConnection> {
 
   void connected();
 
+  std::size_t maxPayload() const;
   void readHeader();
   void readPayload();
   void received();
@@ -85,6 +90,7 @@ class DeviceConnection : public std::enable_shared_from_this<DeviceConnection> {
   Clock::time_point lastActive_ = Clock::now();
   Clock::time_point asked_{};       // whether it is alive; zero: not now
   Clock::time_point writeBegan_{};  // zero: nothing is being written
+  bool paused_ = false;             // reads no more for now
   std::string out_;                 // being written
   bool longMessageSent_ = false;
 
@@ -93,6 +99,7 @@ class DeviceConnection : public std::enable_shared_from_this<DeviceConnection> {
   std::atomic<std::uint32_t> type_{0};
   std::atomic<std::uint32_t> maxPartSize_{0};
   std::atomic<bool> dialled_{false};
+  std::atomic<std::size_t> backlog_{0};
 
   mutable std::mutex mutex_;  // guards what follows
   std::deque<packet_ptr> queue_;

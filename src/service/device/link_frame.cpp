@@ -16,10 +16,10 @@ std::string sealPart(std::string_view header, std::string_view payload, const qu
   return wire += cipher->encrypt(payload);
 }
 
-std::size_t openHeader(packet& frame, const quorvex::Crypto& cipher) {
+std::uint64_t openHeader(packet& frame, const quorvex::Crypto& cipher) {
   if (!frame.isEncrypted()) return frame.getUInt32(QX2_PAYLOAD);
   cipher.decrypt(frame.header().substr(QX2_PAYLOAD)).copy(frame.packetBuffer() + QX2_PAYLOAD, BLOCK);
-  return (std::size_t{frame.getUInt32(QX2_PAYLOAD)} + BLOCK - 1) / BLOCK * BLOCK;
+  return (std::uint64_t{frame.getUInt32(QX2_PAYLOAD)} + BLOCK - 1) / BLOCK * BLOCK;
 }
 
 void openPayload(packet& frame, const quorvex::Crypto& cipher) {

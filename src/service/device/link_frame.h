@@ -23,8 +23,9 @@ constexpr std::size_t MAX_MESSAGE_SIZE = 16 << 20;  // of a received message's p
 // Without a cipher in clear.
 std::string sealPart(std::string_view header, std::string_view payload, const quorvex::Crypto* cipher);
 
-// For a frame of which only the header has arrived: makes it readable and returns how many bytes follow.
-std::size_t openHeader(packet& frame, const quorvex::Crypto& cipher);
+// For a frame of which only the header has arrived: makes it readable and returns how many bytes follow,
+// which may be more than there is memory.
+std::uint64_t openHeader(packet& frame, const quorvex::Crypto& cipher);
 // For the same frame with those bytes behind it.
 void openPayload(packet& frame, const quorvex::Crypto& cipher);
 
