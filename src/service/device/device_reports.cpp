@@ -71,11 +71,13 @@ void DeviceService::handleClosedStatus(const DeviceConnectionPtr& link) {
 // Answers
 
 void DeviceService::packetReceived(const DeviceConnectionPtr& link, const packet_ptr& frame) {
-  if (frame->isResponse()) return received(frame, link.get());
+  if (frame->isResponse()) return received(frame, link);
   // A terminal speaks for itself and its slaves.
   const bool own = links_.findSession(frame->getUInt32(QX2_DEVICE)).link == link;
   if (own && frame->getUInt16(QX2_CMD) == QX2_CMD_NOTIFY_EVENT)
-    log_.post([this, device = link->id(), frame] { handleEvent(device, frame); });
+    log_.post([this, device = link->id(), frame, backlog = link->backlog(frame->packetSize())] {
+      handleEvent(device, frame);
+    });
   else
     log(Warning, "NET") << "unexpected message of " << link->id() << ": " << frame->str();
 }
@@ -84,12 +86,13 @@ void DeviceService::packetReceived(const packet_ptr& answer) {
   received(answer, nullptr);
 }
 
-void DeviceService::received(const packet_ptr& part, const DeviceConnection* link) {
+void DeviceService::received(const packet_ptr& part, const DeviceConnectionPtr& link) {
   for (const DeviceRequestPtr& request : pendingRequests()) {
-    if (!request->awaits(part, link)) continue;
+    if (!request->awaits(part, link.get())) continue;
     const packet_ptr answer = request->handleReceivedPacket(part);
     if (!answer) return;
-    const auto work = [this, request, answer] { handlePacket(request, answer); };
+    const auto backlog = link ? link->backlog(answer->packetSize()) : nullptr;
+    const auto work = [this, request, answer, backlog] { handlePacket(request, answer); };
     switch (answer->getUInt16(QX2_CMD)) {
       case QX2_CMD_GET_LOG:
       case QX2_CMD_START_LOG_MON:

@@ -50,7 +50,7 @@ class DeviceService : public ServiceBase,
   void statusChanged(const DeviceConnectionPtr& link, int status) override;
   void packetReceived(const DeviceConnectionPtr& link, const packet_ptr& frame) override;
   void packetReceived(const packet_ptr& answer) override;
-  void received(const packet_ptr& part, const DeviceConnection* link);
+  void received(const packet_ptr& part, const DeviceConnectionPtr& link);
   void handlePacket(const DeviceRequestPtr& request, const packet_ptr& answer);
   void handleReadyStatus(const DeviceConnectionPtr& link, bool first);
   void handleClosedStatus(const DeviceConnectionPtr& link);
