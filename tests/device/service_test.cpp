@@ -39,6 +39,26 @@ TEST_F(DeviceServiceTest, KnowsWhenTerminalsComeAndGo) {
             "1001: {" + response(row(200, 1001), false) + "}");
 }
 
+TEST_F(DeviceServiceTest, KnowsATerminalThatIsBackAtOnce) {
+  add({200});
+  add({201}, 200);
+  start();
+  auto terminal = std::make_unique<TerminalSimulator>(DeviceSite::terminal(200));
+  for (int i = 0; i < 5; ++i) {
+    ASSERT_TRUE(waitFor("SELECT SUM(STA) FROM T_DEV WHERE EXISTS (SELECT 1 FROM T_DEV WHERE UDTCNT = " +
+                            std::to_string(i + 2) + ")",
+                        2))
+        << i;
+    sql("BEGIN IMMEDIATE");  // so that the news of both links wait, and come in any order
+    terminal = nullptr;
+    std::this_thread::sleep_for(20ms);
+    terminal = std::make_unique<TerminalSimulator>(DeviceSite::terminal(200));
+    std::this_thread::sleep_for(20ms);
+    sql("COMMIT");
+    ASSERT_TRUE(waitStatus(200, 0));
+  }
+}
+
 TEST_F(DeviceServiceTest, LetsATerminalWaitUntilItIsRegistered) {
   start();
   TerminalSimulator terminal(DeviceSite::terminal(200));

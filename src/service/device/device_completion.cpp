@@ -59,11 +59,8 @@ void completeSync(const DeviceRequest& request, const PacketCodes& codes,
       record(SyncKind::RemovalJobs, devices, known, path + "version_for_removal_job");
   }
 
-  Devices connected = succeeded(codes);
-  connected.erase(std::remove_if(connected.begin(), connected.end(),
-                                 [&](std::uint32_t device) { return !links.isConnectedDevice(device); }),
-                  connected.end());
-  refreshDeviceStatus(connected);
+  for (const std::uint32_t device : succeeded(codes))
+    if (links.isConnectedDevice(device)) updateDeviceStatus(links, device);
 }
 
 // Without notes the building of frames broke off, and the task keeps the code that says why.
@@ -111,9 +108,11 @@ void completeTask(const DeviceRequest& request, const DeviceConnectionManager& l
     case TASK_SYNC_BLACKLIST:
       return completeSync(request, codes, links);
     case TASK_FACTORY_RESET_DEVICE:
-      return refreshDeviceStatus(succeeded(codes));
+      for (const std::uint32_t device : succeeded(codes)) updateDeviceStatus(links, device);
+      return;
     case TASK_IMPORT_USERS_FROM_DEVICE:
-      return refreshDeviceStatus(links.getConnectedDevices());
+      for (const std::uint32_t device : links.getConnectedDevices()) updateDeviceStatus(links, device);
+      return;
     case TASK_FINGERPRINT_FORMAT_CHANGED:
       // Their users are gone, so they are to be sent all of them.
       if (const Devices devices = succeeded(codes); !devices.empty())

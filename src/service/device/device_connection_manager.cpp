@@ -15,6 +15,14 @@ namespace asio = boost::asio;
 using asio::ip::tcp;
 using boost::system::error_code;
 
+namespace {
+
+bool isReady(const DeviceSession& session) {
+  return session.link && session.link->status() == DeviceConnection::Ready;
+}
+
+}  // namespace
+
 struct DeviceConnectionManager::Acceptor {
   tcp::acceptor socket;
   LinkSettings settings;
@@ -38,6 +46,7 @@ int DeviceConnectionManager::port() const {
 void DeviceConnectionManager::accept() {
   acceptor_->socket.async_accept(asio::make_strand(queue_.context()), [this](const error_code& error,
                                                                              tcp::socket socket) {
+    if (error == asio::error::operation_aborted) return;  // stopped
     if (error) {
       log(Error, "NET") << "failed to accept a device: " << error.message();
       return queue_.postAfter(acceptor_->settings.second, [this] { accept(); });
@@ -144,7 +153,12 @@ bool DeviceConnectionManager::addRs485Session(std::uint32_t slave, std::uint32_t
   const std::lock_guard<std::mutex> lock(mutex_);
   const auto found = sessions_.find(master);
   if (found == sessions_.end() || found->second.master != 0) return false;
-  return sessions_.insert({slave, {master, found->second.link}}).second;
+  const DeviceConnectionPtr link = found->second.link;
+  DeviceSession& session = sessions_[slave];
+  // The master may be back before its last link has gone.
+  if (session.link && session.link->status() != DeviceConnection::Closed) return false;
+  session = {master, link};
+  return true;
 }
 
 bool DeviceConnectionManager::removeRs485Session(std::uint32_t slave) {
@@ -186,13 +200,17 @@ std::vector<DeviceSession> DeviceConnectionManager::directSessions() const {
 std::vector<std::uint32_t> DeviceConnectionManager::getConnectedDevices() const {
   std::vector<std::uint32_t> devices;
   for (const DeviceSession& session : directSessions())
-    if (session.link->status() == DeviceConnection::Ready) devices.push_back(session.link->id());
+    if (isReady(session)) devices.push_back(session.link->id());
   return devices;
+}
+
+bool DeviceConnectionManager::isReachable(std::uint32_t device) const {
+  return isReady(findSession(device));
 }
 
 bool DeviceConnectionManager::isConnectedDevice(std::uint32_t device) const {
   const DeviceSession session = findSession(device);
-  return session.link && session.master == 0 && session.link->status() == DeviceConnection::Ready;
+  return isReady(session) && session.master == 0;
 }
 
 quorvex::ptree DeviceConnectionManager::getDevices(int status) const {

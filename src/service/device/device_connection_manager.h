@@ -54,7 +54,8 @@ class DeviceConnectionManager {
   DeviceSession findSession(std::uint32_t device) const;  // without a link when there is none
   std::vector<DeviceSession> directSessions() const;
   std::vector<std::uint32_t> getConnectedDevices() const;  // ready and with a link of their own, ascending
-  bool isConnectedDevice(std::uint32_t device) const;
+  bool isConnectedDevice(std::uint32_t device) const;      // one of them
+  bool isReachable(std::uint32_t device) const;            // or a slave of one
   // "DeviceCollection" of the terminals whose links are in the status.
   quorvex::ptree getDevices(int status) const;
   std::string dump() const;

@@ -38,19 +38,15 @@ void DeviceService::handleReadyStatus(const DeviceConnectionPtr& link, bool firs
   if (link->status() != DeviceConnection::Ready) return;
   const std::uint32_t id = link->id();
   try {
-    const int status = connectedStatus(id);
-    DeviceHelper::updateDeviceStatus(connection(), id, status, true);
     ptree notice;
-    notice.put("id", id);
-    notice.put("status", status);
     notice.put("device_type_id.id", link->type());
     notice.put("lan.connection_mode", link->dialled() ? 0 : 1);
-    notifyDeviceStatus(notice);
+    updateDeviceStatus(links_, id, notice);
     if (!first) return;
 
     for (const auto& slave : DeviceHelper::getSlaveDevices(connection(), id)) {
       const std::uint32_t slaveId = slave->getValueInt(Device::_DEVICE_ID);
-      if (links_.addRs485Session(slaveId, id)) updateDeviceStatus(slaveId, 1);
+      if (links_.addRs485Session(slaveId, id)) updateDeviceStatus(links_, slaveId);
     }
     request(ownTask(TASK_UPDATE_DEVICE, id));
     if (Configuration::instance().logSyncMethod() == 0) request(ownTask(TASK_UPLOAD_LOG, id));
@@ -65,7 +61,7 @@ void DeviceService::handleClosedStatus(const DeviceConnectionPtr& link) {
     completeIfDone(request);
   }
   for (const std::uint32_t device : links_.removeLink(link))
-    if (DeviceHelper::stillExist(connection(), device)) updateDeviceStatus(device, 0);
+    if (DeviceHelper::stillExist(connection(), device)) updateDeviceStatus(links_, device);
 }
 
 // Answers
@@ -175,10 +171,10 @@ void DeviceService::handleLineEvent(std::uint32_t master, const QX2Event& event)
   const bool slave = device != master && DeviceHelper::getParentDeviceId(connection(), device) == master;
   if (slave && event.code == SLAVE_CONNECTED) {
     links_.addRs485Session(device, master);
-    updateDeviceStatus(device, 1);
+    updateDeviceStatus(links_, device);
   } else if (slave && event.code == SLAVE_DISCONNECTED) {
     links_.removeRs485Session(device);
-    updateDeviceStatus(device, 0);
+    updateDeviceStatus(links_, device);
   } else if (event.code == CONFIGURATION_RESET && (slave || device == master)) {
     const auto slaves = DeviceHelper::getSlaveDevicesByParent(connection(), device);
     if (!slaves.empty()) DeviceHelper::deleteDevice(connection(), slaves);

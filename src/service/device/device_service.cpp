@@ -125,8 +125,9 @@ void DeviceService::taskRestoreConnection() {
     if (known && session.link->status() == DeviceConnection::Waiting)
       statusChanged(session.link, DeviceConnection::Ready);
     if (!known && session.link->expel()) {
-      for (const std::uint32_t slave : links_.removeSlaves(session.link->id())) updateDeviceStatus(slave, 0);
-      updateDeviceStatus(session.link->id(), 0);
+      for (const std::uint32_t slave : links_.removeSlaves(session.link->id()))
+        updateDeviceStatus(links_, slave);
+      updateDeviceStatus(links_, session.link->id());
     }
   }
 }

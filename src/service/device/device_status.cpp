@@ -3,6 +3,7 @@
 #include "common/configuration.h"
 #include "database/device_helper.h"
 #include "database/sync_helper.h"
+#include "service/device/device_connection_manager.h"
 #include "service/device/device_tasks.h"
 
 using quorvex::ptree;
@@ -10,28 +11,33 @@ using quorvex::data::Device;
 using quorvex::database::DeviceHelper;
 using quorvex::database::SyncHelper;
 
-void notifyDeviceStatus(const ptree& device) {
+namespace {
+
+void notify(const ptree& device) {
   ptree notice;
   notice.put_child("Device", device);
   postTask(TASK_NOTIFY_DEVICE_STATUS, notice);
 }
 
-void updateDeviceStatus(std::uint32_t device, int status) {
-  DeviceHelper::updateDeviceStatus(connection(), device, status);
-  ptree notice;
-  notice.put("id", device);
-  notice.put("status", status);
-  notifyDeviceStatus(notice);
-}
-
-int connectedStatus(std::uint32_t device) {
-  // Users are left to the terminals unless the server sends them.
+int statusOf(const DeviceConnectionManager& links, std::uint32_t device) {
+  if (!links.isReachable(device)) return 0;
+  // Slaves are served by their master, and users are left to the terminals unless the server sends them.
   const bool withUsers = quorvex::Configuration::instance().userSyncMethod() == 1;
-  return SyncHelper::haveDataToSync(connection(), device, withUsers) ? 2 : 1;
+  return links.isConnectedDevice(device) && SyncHelper::haveDataToSync(connection(), device, withUsers) ? 2
+                                                                                                        : 1;
 }
 
-void refreshDeviceStatus(const std::vector<std::uint32_t>& devices) {
-  for (const std::uint32_t device : devices) updateDeviceStatus(device, connectedStatus(device));
+}  // namespace
+
+void updateDeviceStatus(const DeviceConnectionManager& links, std::uint32_t device, ptree notice) {
+  int status;
+  do {
+    status = statusOf(links, device);
+    DeviceHelper::updateDeviceStatus(connection(), device, status, true);
+    notice.put("id", device);
+    notice.put("status", status);
+    notify(notice);
+  } while (links.isReachable(device) != (status != 0));  // it came or went meanwhile, and its news came first
 }
 
 void notifyConfiguration(std::uint32_t device) {
@@ -41,5 +47,5 @@ void notifyConfiguration(std::uint32_t device) {
   notice.put("id", device);
   notice.put("rs485.mode", stored->getValueInt(Device::_RS485_MODE));
   notice.put("lan.connection_mode", stored->getValueInt(Device::_CONNECTION_MODE));
-  notifyDeviceStatus(notice);
+  notify(notice);
 }

@@ -1,19 +1,15 @@
 #pragma once
 
 #include <cstdint>
-#include <vector>
 
 #include "common/json_file.h"
 
-// What browsers are told of a device, in the form of its JSON.
-void notifyDeviceStatus(const quorvex::ptree& device);
+class DeviceConnectionManager;
 
-// 0 disconnected, 1 connected, 2 connected with data still to synchronise. Stored, and told to the browsers.
-void updateDeviceStatus(std::uint32_t device, int status);
+// Stores the status that a device has by its link, and tells it to the browsers together with what else is
+// new of the device: 0 disconnected, 1 connected, 2 connected with data still to synchronise.
+void updateDeviceStatus(const DeviceConnectionManager& links, std::uint32_t device,
+                        quorvex::ptree notice = {});
 
-// Connected devices anew, by what they have still to be sent.
-void refreshDeviceStatus(const std::vector<std::uint32_t>& devices);
-int connectedStatus(std::uint32_t device);
-
-// Its settings have changed.
+// Tells the browsers that its settings have changed.
 void notifyConfiguration(std::uint32_t device);

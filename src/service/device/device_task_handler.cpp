@@ -99,7 +99,7 @@ DeviceRequestPtr undefined(const DeviceTask& task) {
 }
 
 DeviceRequestPtr refreshAll(const DeviceTask& task) {
-  refreshDeviceStatus(task.links.getConnectedDevices());
+  for (const std::uint32_t device : task.links.getConnectedDevices()) updateDeviceStatus(task.links, device);
   return nullptr;
 }
 

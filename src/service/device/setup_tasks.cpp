@@ -103,7 +103,7 @@ DeviceRequestPtr handleRegisterDevice(const DeviceTask& task) {
     if (device == 0) {
       log(Warning, "SYS") << "no device id to register";
     } else if (master != 0) {
-      if (task.links.addRs485Session(device, master)) updateDeviceStatus(device, 1);
+      if (task.links.addRs485Session(device, master)) updateDeviceStatus(task.links, device);
       masters.insert(master);
     } else {
       task.links.connect(device, row.get("lan.ip", ""), row.get("lan.device_port", 0));
