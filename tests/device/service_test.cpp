@@ -180,6 +180,49 @@ TEST_F(DeviceServiceTest, StoresTheWholeLogOfATerminalOnce) {
   for (int i = 0; i < 3; ++i) EXPECT_TRUE(terminal.next(QX2_CMD_START_LOG_MON));
 }
 
+TEST_F(DeviceServiceTest, FetchesLaterWhatItCouldNotStore) {
+  add({200});
+  const std::string full =
+      "CREATE TRIGGER FULL BEFORE UPDATE OF LSTLGID ON T_DEV BEGIN SELECT RAISE(ABORT, 'disk full'); END";
+  sql(full);
+  start();
+  auto options = terminal(200);
+  options.log = {{1, 1700000000, 200, "7", 0x1000, 0}};
+  TerminalSimulator terminal(options);
+  // As the system service does every minute.
+  const auto restoreUntil = [&](std::uint16_t command) {
+    for (const auto end = std::chrono::steady_clock::now() + 30s; std::chrono::steady_clock::now() < end;)
+      if (ask(TASK_RESTORE_CONNECTION, "{}"); !terminal.heardNothing(command))
+        return terminal.next(command) != nullptr;
+    return false;
+  };
+  EXPECT_TRUE(terminal.next(QX2_CMD_GET_LOG));
+  EXPECT_TRUE(restoreUntil(QX2_CMD_GET_LOG));
+  sql("DROP TRIGGER FULL");
+  EXPECT_TRUE(restoreUntil(QX2_CMD_START_LOG_MON));
+  EXPECT_EQ(number("SELECT LSTLGID FROM T_DEV"), 1);
+
+  sql(full);
+  while (!terminal.heardNothing(QX2_CMD_GET_LOG)) terminal.next(QX2_CMD_GET_LOG);
+  terminal.event({2, 1700000001, 200, "7", 0x1000, 0});
+  EXPECT_TRUE(restoreUntil(QX2_CMD_GET_LOG));
+}
+
+TEST_F(DeviceServiceTest, AsksABusyTerminalOnceAtATimeHoweverOftenItComesBack) {
+  add({200});
+  start(20ms);
+  std::unique_ptr<TerminalSimulator> terminal;
+  for (int i = 0; i < 5; ++i) {
+    terminal = nullptr;
+    terminal = std::make_unique<TerminalSimulator>(DeviceSite::terminal(200));
+    terminal->reply(QX2_CMD_START_LOG_MON, 2);
+    ASSERT_TRUE(terminal->next(QX2_CMD_START_LOG_MON));
+  }
+  const auto begin = std::chrono::steady_clock::now();
+  for (int i = 0; i < 10; ++i) ASSERT_TRUE(terminal->next(QX2_CMD_START_LOG_MON));
+  EXPECT_GT(std::chrono::steady_clock::now() - begin, 700ms) << "ten times five seconds";
+}
+
 // A terminal's users, as it sends them.
 std::string usersOf(const std::string& json) {
   const auto frame = packet::createCommandPacket(QX2_CMD_SET_USER, 0);

@@ -89,11 +89,12 @@ DeviceRequestPtr handleUploadLog(const DeviceTask& task) {
   return request;
 }
 
-ServiceTaskPtr ownTask(int command, std::uint32_t device) {
+ServiceTaskPtr ownTask(int command, std::uint32_t device, int retry) {
   constexpr int AT_ONCE = 1000;
   ptree parameter;
   parameter.put("Device.id", device);
   if (command == TASK_UPLOAD_LOG) parameter.put("limit", AT_ONCE);
+  if (retry > 0) parameter.put("retry", retry);
   const auto task = ServiceTask::createTask(command);
   task->setRequester(ServiceBase::Device);
   task->setParameter(parameter);

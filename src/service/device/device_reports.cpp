@@ -114,32 +114,42 @@ void DeviceService::handlePacket(const DeviceRequestPtr& request, const packet_p
 }
 
 // The event log of a terminal: it uploads what it has in portions, and then sends its events as they come.
-// When this chain breaks, it starts anew the next time that the terminal is ready.
 
 void DeviceService::handleTaskResponse(const ServiceTaskPtr& task) {
   log(Info, "SYS") << "response task: " << task->str();
   const bool upload = task->command() == TASK_UPLOAD_LOG;
   if (!upload && task->command() != TASK_START_LOG_MONITORING) return;
 
-  const auto next = ServiceTask::createTask(upload && task->responseCode() == 0 ? TASK_START_LOG_MONITORING
-                                                                                : task->command());
-  next->setRequester(id());
-  ptree parameter = task->parameter();
-  const int retry = parameter.get("retry", 0);
+  const std::uint32_t device = idOf(task->parameter(), "Device.id");
   switch (task->responseCode()) {
     case 0:
+      if (upload) request(ownTask(TASK_START_LOG_MONITORING, device));
+      break;
     case 1:  // there is more
-      next->setParameter(parameter);
-      if (upload) request(next);
+      request(ownTask(TASK_UPLOAD_LOG, device));
       break;
     case 1003:
-    case 1017:  // the terminal is busy, and says so at once
+    case 1017: {  // the terminal is busy, and says so at once
+      const int retry = task->parameter().get("retry", 0);
       log(Error, "SYS") << "error on upload log (Start monitoring): " << task->str() << " retry: " << retry;
-      parameter.put("retry", retry + 1);
-      next->setParameter(parameter);
-      main_.postAfter(5 * second_, [this, next] { request(next); });
+      const ServiceTaskPtr next = ownTask(task->command(), device, retry + 1);
+      main_.postAfter(5 * second_, [this, next, device, link = links_.findSession(device).link] {
+        // With a new link everything has begun anew.
+        if (links_.findSession(device).link == link) request(next);
+      });
       break;
+    }
+    case 1001:
+    case 1002:  // the terminal is gone, or has no log
+      break;
+    default:
+      uploadLater(device);
   }
+}
+
+void DeviceService::uploadLater(std::uint32_t device) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  unstored_.insert(device);
 }
 
 // On the log thread, so that events are kept in the order in which they came.
@@ -148,19 +158,20 @@ void DeviceService::handleEvent(std::uint32_t device, const packet_ptr& frame) {
     log(Warning, "SYS") << "not an event: " << frame->str();
     return;
   }
+  std::optional<monitoring::EventNotices> notices;
   try {
-    handleLineEvent(device, QX2Event::read(frame->payload()));
-    const auto notices =
+    notices =
         monitoring::EventManager::handleEvent(connection(), frame->getUInt32(QX2_DEVICE), frame->payload());
-    if (!notices) return;
-    postTask(TASK_NOTIFY_EVENT, notices->event);
-    if (!notices->alert.empty()) postTask(TASK_NOTIFY_ALERT, notices->alert);
-    for (const auto& [notice, action] : notices->triggers) {
-      postTask(TASK_NOTIFY_TRIGGER_ACTION, notice);
-      postTask(TASK_EXECUTE_TRIGGER_ACTION, action);
-    }
+    handleLineEvent(device, QX2Event::read(frame->payload()));
   } catch (...) {
     codeOfException();
+  }
+  if (!notices) return uploadLater(device);
+  postTask(TASK_NOTIFY_EVENT, notices->event);
+  if (!notices->alert.empty()) postTask(TASK_NOTIFY_ALERT, notices->alert);
+  for (const auto& [notice, action] : notices->triggers) {
+    postTask(TASK_NOTIFY_TRIGGER_ACTION, notice);
+    postTask(TASK_EXECUTE_TRIGGER_ACTION, action);
   }
 }
 

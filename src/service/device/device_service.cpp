@@ -113,7 +113,7 @@ void DeviceService::taskDisconnectDevice(const ptree& parameter) {
   if (session.link && session.master == 0) session.link->close();
 }
 
-// Also finds out what has changed in the database without a word to terminals.
+// Comes every minute. Also finds out what has changed in the database without a word to terminals.
 void DeviceService::taskRestoreConnection() {
   for (const auto& device : DeviceHelper::getDevicesToConnect(connection())) {
     const std::uint32_t id = device->getValueInt(Device::_DEVICE_ID);
@@ -130,6 +130,13 @@ void DeviceService::taskRestoreConnection() {
       updateDeviceStatus(links_, session.link->id());
     }
   }
+  std::set<std::uint32_t> unstored;
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    unstored.swap(unstored_);
+  }
+  for (const std::uint32_t device : unstored)
+    if (links_.isConnectedDevice(device)) request(ownTask(TASK_UPLOAD_LOG, device));
 }
 
 // Requests

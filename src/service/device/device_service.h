@@ -3,6 +3,7 @@
 #include <chrono>
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "service/device/device_connection_manager.h"
 #include "service/device/device_packet_handler.h"
@@ -56,6 +57,7 @@ class DeviceService : public ServiceBase,
   void handleClosedStatus(const DeviceConnectionPtr& link);
   void handleEvent(std::uint32_t device, const packet_ptr& frame);
   void handleLineEvent(std::uint32_t master, const QX2Event& event);
+  void uploadLater(std::uint32_t device);
 
   const std::chrono::milliseconds second_;
   WorkQueue main_, log_, user_;  // first, so that sockets and timers go before them
@@ -70,4 +72,5 @@ class DeviceService : public ServiceBase,
 
   mutable std::mutex mutex_;  // guards what follows
   std::map<int, DeviceRequestPtr> pending_;
+  std::set<std::uint32_t> unstored_;  // terminals with events that could not be stored
 };

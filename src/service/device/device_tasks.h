@@ -68,7 +68,7 @@ DeviceRequestPtr handleAction(const DeviceTask& task);
 DeviceRequestPtr handleUploadLog(const DeviceTask& task);
 DeviceRequestPtr handleStartMonitoring(const DeviceTask& task);
 // A task about one terminal that the device service gives itself.
-ServiceTaskPtr ownTask(int command, std::uint32_t device);
+ServiceTaskPtr ownTask(int command, std::uint32_t device, int retry = 0);
 
 // record_tasks.cpp: users and rules
 DeviceRequestPtr handleSync(const DeviceTask& task);
