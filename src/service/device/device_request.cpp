@@ -176,8 +176,9 @@ void DeviceRequest::setTaskCode(int code) {
 }
 
 void DeviceRequest::putTaskCode(int code) {
+  if (finished_) return;
   const int before = task_->responseCode();
-  if (!finished_ && code != 0 && (before == 0 || before == 1)) task_->setResponseCode(code);
+  if (code != 0 && (before == 0 || before == 1)) task_->setResponseCode(code);
 }
 
 // End

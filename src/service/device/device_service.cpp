@@ -205,9 +205,13 @@ std::vector<DeviceRequestPtr> DeviceService::pendingRequests() const {
 }
 
 void DeviceService::watch(const DeviceRequestPtr& request, std::chrono::milliseconds time) {
-  main_.postAfter(time, [this, weak = std::weak_ptr<DeviceRequest>(request)] {
-    if (const DeviceRequestPtr request = weak.lock())
-      completion_.post([this, request] { handleRequestTimeout(request); });
+  const auto due = std::chrono::steady_clock::now() + time;
+  main_.postAfter(time, [this, due, weak = std::weak_ptr<DeviceRequest>(request)] {
+    const DeviceRequestPtr request = weak.lock();
+    if (!request) return;
+    // When the server has been busy, what came in time is still to be read.
+    if (std::chrono::steady_clock::now() - due > second_) return watch(request, second_);
+    completion_.post([this, request] { handleRequestTimeout(request); });
   });
 }
 
