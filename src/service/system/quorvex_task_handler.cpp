@@ -14,6 +14,9 @@ using database::AlarmHelper;
 
 namespace {
 
+// With a dead mail server there would be ever more.
+constexpr int MOST_WAITING_MAILS = 1000;
+
 // The relay that the action switches, as the device service takes it; empty when there is none.
 ptree outputOf(AlarmAction& action) {
   const std::int64_t device = action.getValueInt(AlarmAction::_DEVUID);
@@ -61,6 +64,11 @@ void QuorvexTaskHandler::executeTriggerAction(const ServiceTaskPtr& task) {
     task->setResult(output);
   }
   if (action.getAlarmEmails().empty()) return;
+  if (waitingMails_ >= MOST_WAITING_MAILS) {
+    log(Error, "SYS") << "Smtp error: too many alarm mails are waiting";
+    return;
+  }
+  action.getAlarmSound() = {};  // nothing for a mail, and large
   ++waitingMails_;
   mails_.post([this, action] {
     --waitingMails_;
