@@ -76,8 +76,9 @@ Value& madeOnce(std::map<Key, Value>& made, const Key& key, Make&& make) {
 
 using DoorsOf = std::map<std::uint32_t, LogHelper::Ids>;  // by device
 
-// Stores the records with all that follows from them, in the caller's transaction, and finds their doors.
-bool store(Connection* connection, const Records& records, DoorsOf& doors) {
+// Stores the records with all that follows from them, in the caller's transaction, finds their doors, and
+// counts those that are new.
+bool store(Connection* connection, const Records& records, DoorsOf& doors, int& added) {
   std::map<boost::gregorian::date, Month> months;  // by last day
   std::map<std::int64_t, DoorChange> doorChanges;
   const std::string now = DateTimeUtil::getCurrentUTCString();
@@ -95,6 +96,7 @@ bool store(Connection* connection, const Records& records, DoorsOf& doors) {
            << record.logIndex << ", " << record.dateTime << ", " << now << ", " << record.deviceId << ", "
            << user << ", " << door << ", " << record.tnaKey << ")";
     if (!insert.run()) return false;
+    added += insert.changed();
     if (at.size() == 1) doorChanges[at.front()].add(record.code);
   }
   for (const auto& [day, month] : months)
@@ -105,8 +107,8 @@ bool store(Connection* connection, const Records& records, DoorsOf& doors) {
   return true;
 }
 
-// Lets the next upload go on behind the records. Where records may be missing before a live one, it must not.
-bool setLastIndex(Connection* connection, std::uint32_t device, const Records& records, bool live) {
+// Lets the next upload go on behind the records.
+bool setLastIndex(Connection* connection, std::uint32_t device, const Records& records) {
   std::int64_t last = 0;
   bool cleared = false;  // then the terminal may count from 1 again
   for (const QX2Event& record : records) {
@@ -116,8 +118,20 @@ bool setLastIndex(Connection* connection, std::uint32_t device, const Records& r
   }
   Statement update(connection);
   update << "UPDATE T_DEV SET LSTLGID = " << last << " WHERE DEVID = " << device;
-  if (!cleared) update << " AND IFNULL(LSTLGID, 0) BETWEEN " << (live ? last - 1 : 0) << " AND " << last - 1;
+  if (!cleared) update << " AND IFNULL(LSTLGID, 0) < " << last;
   return update.run();
+}
+
+// The same for a live event, unless others may be missing before it. One that is new with an old index shows
+// that the terminal counts anew since a time when nobody listened; then the next upload begins at the start.
+bool setLastIndex(Connection* connection, std::uint32_t device, const QX2Event& record, bool isNew) {
+  const std::uint32_t last = LogHelper::getLastLogIndex(connection, device);
+  const bool own = record.deviceId == device;  // not a slave's
+  if (record.logIndex == last + 1 || (own && record.code == eventLogCleared))
+    return setLastIndex(connection, device, {record});
+  if (!isNew || !own || record.logIndex > last) return true;
+  Statement update(connection);
+  return (update << "UPDATE T_DEV SET LSTLGID = 0 WHERE DEVID = " << device).run();
 }
 
 bool storeImage(Connection* connection, const data::LogTableIdx& month, LogEvent& event,
@@ -166,8 +180,9 @@ bool LogHelper::insertBulkEventLog(Connection* connection, std::uint32_t device,
   for (; !records.empty(); records.remove_prefix(QX2Event::SIZE)) read.push_back(readRecord(records, device));
   if (read.empty()) return true;
   DoorsOf doors;
+  int added = 0;
   Transaction transaction(connection);
-  return transaction.finish(store(connection, read, doors) && setLastIndex(connection, device, read, false));
+  return transaction.finish(store(connection, read, doors, added) && setLastIndex(connection, device, read));
 }
 
 std::optional<StoredEvent> LogHelper::insertEvent(Connection* connection, std::uint32_t device,
@@ -175,8 +190,9 @@ std::optional<StoredEvent> LogHelper::insertEvent(Connection* connection, std::u
   const LastErrorHelper errors;
   const QX2Event record = readRecord(bytes, device);
   DoorsOf doors;
+  int added = 0;
   Transaction transaction(connection);
-  if (!store(connection, {record}, doors) || !setLastIndex(connection, device, {record}, true))
+  if (!store(connection, {record}, doors, added) || !setLastIndex(connection, device, record, added > 0))
     return std::nullopt;
 
   const data::LogTableIdx month = openMonth(connection, DateTimeUtil::fromPosix64(record.dateTime));

@@ -43,7 +43,10 @@ TEST_F(LogTest, GoesOnBehindTheLastRecordBeforeAGap) {
   EXPECT_EQ(live(2), 4u);
   EXPECT_EQ(live(9, 0x4200, 1002), 4u) << "a slave's log was cleared, not this one";
   EXPECT_EQ(live(1, 0x4200), 1u) << "the terminal counts anew";
-  EXPECT_EQ(table("SELECT COUNT(*) FROM T_LG201504"), "6");
+  ASSERT_TRUE(upload(record(7, april, 4103)));
+  EXPECT_EQ(live(3, 4104, 1002), 7u) << "a slave may count for itself";
+  EXPECT_EQ(live(3, 4104), 0u) << "and once more, when nobody listened";
+  EXPECT_EQ(table("SELECT COUNT(*) FROM T_LG201504"), "9");
 }
 
 TEST_F(LogTest, AFailedUploadLeavesNothing) {
