@@ -204,6 +204,8 @@ TEST(Parse, UsersWithPartsOfTheirOwn) {
       {reply(QX2_CMD_GET_USER,
              bytes("88000000 1c000000 80000000 02000000 ffff 08000000 0a000000 00000000 02000000 6162")),
        R"({"UserCollection": {"total": 0, "rows": [{"photo": "YWI="}]}})"},
+      {reply(QX2_CMD_GET_USER, bytes("04000000 c8000000 04000000 c0000000 4b c7c1 c3a9 00*187")),
+       R"({"UserCollection": {"total": 0, "rows": [{"name": "K"}]}})"},  // not in UTF-8
       {reply(QX2_CMD_GET_USER, bytes("08000000 12000000 08000000 0a000000 00000000 03000000 6162")),
        "refused"},
       {reply(QX2_CMD_GET_USER, bytes("04000000 0a000000 04000000 02000000 6162")),

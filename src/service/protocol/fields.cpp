@@ -1,5 +1,6 @@
 #include "service/protocol/fields.h"
 
+#include "common/charset.h"
 #include "common/crypto/encoding.h"
 #include "common/logger.h"
 #include "data/date_time_util.h"
@@ -78,7 +79,7 @@ std::string decodeField(const Field& field, std::string_view record, std::size_t
       return DateTimeUtil::toRfc3339String(DateTimeUtil::fromPosix64(seconds));
     }
     case As::Text:
-      return readText(record, at, field.value);
+      return textOf(record, at, field.value);
     case As::Blob:
       return quorvex::crypto::base64_encode(fieldOf(record, at, field.value));
   }
@@ -115,6 +116,17 @@ void decode(const Layout& layout, std::string_view record, ptree& tree, std::siz
     for (std::size_t i = 0; i < count; ++i) {
       decode(list.entry, record, append(entries), at + list.at + list.size * i);
     }
+  }
+}
+
+std::string textOf(std::string_view record, std::size_t at, std::size_t width) {
+  thread_local const quorvex::charset::converter utf8("UTF-8", "UTF-8");
+  std::string text = readText(record, at, width);
+  try {
+    return utf8.convert(text);
+  } catch (const std::runtime_error&) {  // in the character set of its country
+    text.erase(std::remove_if(text.begin(), text.end(), [](char c) { return c & 0x80; }), text.end());
+    return text;
   }
 }
 

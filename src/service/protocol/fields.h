@@ -63,6 +63,9 @@ constexpr std::size_t ALWAYS_FULL = static_cast<std::size_t>(-1);
 void encode(const Layout& layout, const ptree& tree, std::string& record, std::size_t at = 0);
 void decode(const Layout& layout, std::string_view record, ptree& tree, std::size_t at = 0);
 
+// A text as its terminal has it, but only what is UTF-8: browsers drop a connection over anything else.
+std::string textOf(std::string_view record, std::size_t at, std::size_t width);
+
 // The child, or null after logging that it is missing.
 const ptree* find(const ptree& tree, const char* key, const char* missing);
 // The child, or an empty one.

@@ -39,7 +39,7 @@ void parseData(std::string_view body, ptree& user, const StoredData& data) {
   const auto stored = data.user(sent.userId);
   const bool same = stored && stored->updateCount == sent.updateCount && stored->numCards == sent.numCards &&
                     stored->numFingerprints == sent.numFingerprints;
-  user.put("user_id", sent.userId);
+  user.put("user_id", textOf(body, 0, 32));
   user.put("updated_count", sent.updateCount);
   user.put("disabled", (sent.flag & 0x80) != 0);
   user.put("flag", !stored ? 1 : same ? 0 : 2);
