@@ -58,9 +58,12 @@ void DeviceService::stop() {
 // Tasks
 
 void DeviceService::request(ServiceTaskPtr task) {
-  const bool synchronisation = task->command() >= TASK_SYNC_ALL && task->command() <= TASK_SYNC_BLACKLIST;
+  const int command = task->command();
   const auto work = [this, task] { handleTaskRequest(task); };
-  synchronisation ? synchronisation_.post(work) : main_.post(work);
+  if ((command >= TASK_SYNC_ALL && command <= TASK_SYNC_BLACKLIST) || command == TASK_EXPORT_USERS_TO_DEVICE)
+    synchronisation_.post(work);
+  else
+    main_.post(work);
 }
 
 void DeviceService::response(ServiceTaskPtr task) {

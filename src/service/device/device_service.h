@@ -61,7 +61,7 @@ class DeviceService : public ServiceBase,
 
   const std::chrono::milliseconds second_;
   WorkQueue main_, log_, user_;  // first, so that sockets and timers go before them
-  // Else a slow synchronisation could send a row after a later one has deleted it.
+  // All that sends rows to terminals: else a slow task could send one after a later task has deleted it.
   WorkLane synchronisation_{main_};
   WorkLane completion_{main_};
 
