@@ -282,7 +282,15 @@ TEST_F(DeviceServiceTest, KnowsANewTerminalByWhatItSaysAndSendsItEverything) {
   sql("UPDATE T_DEV SET UDTCNT = 0, IP = NULL; INSERT INTO T_SCH (SCHUID, NM, LSTMOD) VALUES (4, 'Office', "
       "15)");
   start();
-  TerminalSimulator terminal(DeviceSite::terminal(200));
+  const auto settings = packet::createCommandPacket(QX2_CMD_SET_CONFIG, 0);
+  // The site knows neither this time-out nor a trigger that sets off nothing.
+  const std::string strange =
+      R"({"Device": {"lan": {"ip": "127.0.0.1"}, "authentication": {"auth_timeout": 99},
+                                  "trigger_actions": [{"input_type": 1, "input_event_id": {"code": 4609}}]}})";
+  DevicePacketBuilder().build(settings, quorvex::parseJson(strange), 0x224);
+  auto options = terminal(200);
+  options.config = settings->payload();
+  TerminalSimulator terminal(options);
   EXPECT_TRUE(waitStatus(200, 2));
   EXPECT_TRUE(terminal.next(QX2_CMD_SET_SCHEDULE));
   EXPECT_TRUE(waitStatus(200, 1));

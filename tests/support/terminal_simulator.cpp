@@ -226,6 +226,7 @@ TerminalSimulator::Script TerminalSimulator::scriptFor(const packet_ptr& request
       return {0, payload};
     case QX2_CMD_GET_CONFIG:
     case QX2_CMD_UDP_GET_CONFIG: {
+      if (!options_.config.empty()) return {0, options_.config};
       const packet_ptr config = packet::createCommandPacket(QX2_CMD_SET_CONFIG, 0);
       quorvex::ptree tree;
       tree.put("Device.lan.ip", "127.0.0.1");

@@ -28,6 +28,7 @@ class TerminalSimulator {
     int listenPort = 0;
     bool udp = false;  // hears the server's broadcasts
     std::vector<QX2Event> log;
+    std::string config = {};  // as it travels; by default only an address
     bool keep = true;  // what it hears, for next() and parts()
     std::function<void(const packet_ptr&)> heard = [](const packet_ptr&) {};
   };

@@ -203,6 +203,20 @@ int addDiscovered(DeviceRequest& request, const ptree& found) {
   return 0;
 }
 
+bool storeSettings(std::uint32_t id, const ptree& settings) {
+  ptree tree;
+  tree.put_child("Device", settings);
+  Device device;
+  try {
+    if (!Device::deserialize("Device", device, tree)) return false;
+    device.reset(Device::_SLAVE_DEVICES);  // the site decides which devices it has
+    return DeviceHelper::updateDevice(connection(), {id}, device);
+  } catch (const std::exception& e) {
+    log(Error, "SYS") << "error : " << e.what();
+    return false;
+  }
+}
+
 // What a terminal says of itself when its link is ready is what the site knows of it from then on.
 int storeConfiguration(ptree found) {
   ptree& tree = found.get_child("Device");
@@ -213,13 +227,14 @@ int storeConfiguration(ptree found) {
       each = UserHelper::stillExist(connection(), each->second.get("user_id.user_id", ""))
                  ? std::next(each)
                  : operators->erase(each);
-  Device device;
-  if (!Device::deserialize("Device", device, found)) return 3;
-  device.reset(Device::_SLAVE_DEVICES);  // the site decides which devices it has
-  if (!DeviceHelper::updateDevice(connection(), {id}, device)) {
-    log(Warning, "SYS") << "failed to store the configuration of device " << id;
-    return 800;
-  }
+  // A section with something that the site does not know must not keep out the others.
+  if (!storeSettings(id, tree))
+    for (const auto& [name, section] : tree) {
+      ptree alone;
+      alone.put_child(name, section);
+      if (!section.empty() && !storeSettings(id, alone))
+        log(Warning, "SYS") << "failed to store the configuration of device " << id << ": " << name;
+    }
   notifyConfiguration(id);
   if (!DeviceHelper::needToSyncDevice(connection(), id)) return 0;
 
