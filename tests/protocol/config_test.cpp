@@ -140,7 +140,7 @@ TEST(Config, OutputSignals) {
                {"tone": 0, "fadeout": "false", "duration": 0, "delay": 0},
                {"tone": 0, "fadeout": "false", "duration": 0, "delay": 0}]}})" +
                              others + "]}";
-  const std::string pattern = R"({"signals": []})";
+  const std::string pattern = R"({"count": 0})";  // one without signals has none in its JSON
   expectBlocks({
       {0x1000,
        R"({"output_signals": [{"status": 1,
@@ -154,9 +154,8 @@ TEST(Config, OutputSignals) {
        R"({"output_signals": [{"status": 0, "led": )" + dark + R"(, "buzzer": )" + mute +
            R"(}, {"status": 1, "led": )" + dark + R"(, "buzzer": )" + mute + "}" + others + "]}"},
   });
-  EXPECT_THROW(
-      build(QX2_CMD_SET_CONFIG, R"({"Device": {"output_signals": [{"led": {"signals": []}}]}})", 0x1000),
-      boost::property_tree::ptree_error);
+  EXPECT_THROW(build(QX2_CMD_SET_CONFIG, R"({"Device": {"output_signals": [{"led": {}}]}})", 0x1000),
+               boost::property_tree::ptree_error);
 }
 
 TEST(Config, TimeAndAttendance) {

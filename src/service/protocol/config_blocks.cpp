@@ -245,7 +245,6 @@ bool buildOutputSignals(const ptree& section, std::string& body) {
     }
     for (const auto& output : outputs) {
       const ptree& pattern = entry.get_child(output.key);
-      pattern.get_child("signals");  // a pattern without them ends the build
       const int count = pattern.get("count", 0);
       const std::size_t at = output.at + PATTERN_SIZE * state;
       writeNumber<std::uint8_t>(body, at, count != 0);
