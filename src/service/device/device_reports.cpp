@@ -42,17 +42,18 @@ void DeviceService::handleReadyStatus(const DeviceConnectionPtr& link, bool firs
     notice.put("device_type_id.id", link->type());
     notice.put("lan.connection_mode", link->dialled() ? 0 : 1);
     updateDeviceStatus(links_, id, notice);
-    if (!first) return;
-
-    for (const auto& slave : DeviceHelper::getSlaveDevices(connection(), id)) {
+    const auto slaves = first ? DeviceHelper::getSlaveDevices(connection(), id) : DeviceHelper::Devices();
+    for (const auto& slave : slaves) {
       const std::uint32_t slaveId = slave->getValueInt(Device::_DEVICE_ID);
       if (links_.addRs485Session(slaveId, id)) updateDeviceStatus(links_, slaveId);
     }
-    request(ownTask(TASK_UPDATE_DEVICE, id));
-    if (Configuration::instance().logSyncMethod() == 0) request(ownTask(TASK_UPLOAD_LOG, id));
   } catch (...) {
     codeOfException();
   }
+  if (!first) return;
+  // Also when the database is busy, since the terminal is asked only now.
+  request(ownTask(TASK_UPDATE_DEVICE, id));
+  if (Configuration::instance().logSyncMethod() == 0) request(ownTask(TASK_UPLOAD_LOG, id));
 }
 
 void DeviceService::handleClosedStatus(const DeviceConnectionPtr& link) {

@@ -23,7 +23,7 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   virtual ~DeviceRequest() = default;
 
   // Set before the request is sent.
-  int timeout = 10;                         // seconds since the last sign of a terminal; 0: for ever
+  int timeout = 10;                         // seconds since the last sign of a terminal
   bool udp = false;                         // over the discovery link
   bool broadcast = false;                   // any number of terminals may answer, until the time is over
   bool openConnection = false;              // no frame: a link to the task's "Device" is the answer

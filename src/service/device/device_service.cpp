@@ -151,7 +151,7 @@ void DeviceService::sendRequest(const DeviceRequestPtr& request) {
     const std::lock_guard<std::mutex> lock(mutex_);
     pending_[request->sequence()] = request;
   }
-  if (request->timeout > 0) watch(request, request->timeout * second_);
+  watch(request, request->timeout * second_);
   transmit(request);
 }
 

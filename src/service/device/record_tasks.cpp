@@ -34,7 +34,8 @@ void pushForAll(std::uint16_t command, std::uint16_t option, std::uint32_t devic
 DeviceRequestPtr handleSync(const DeviceTask& task) {
   const SyncKind kind = kindOf(&SyncTraits::syncTask, task.command.task);
   const DeviceRequestPtr request = task.newRequest();
-  if (kind == SyncKind::AccessGroups) request->timeout = Configuration::instance().syncAccessGroupTimeout();
+  if (kind == SyncKind::AccessGroups)
+    request->timeout = std::max(1, Configuration::instance().syncAccessGroupTimeout());
   request->setParameter(syncKind(kind, task.parameter(), *request));
   return request;
 }
