@@ -149,6 +149,7 @@ void DeviceService::handleTaskResponse(const ServiceTaskPtr& task) {
 }
 
 void DeviceService::uploadLater(std::uint32_t device) {
+  if (Configuration::instance().logSyncMethod() != 0) return;  // then somebody asks for them
   const std::lock_guard<std::mutex> lock(mutex_);
   unstored_.insert(device);
 }
