@@ -120,6 +120,7 @@ void DeviceService::handleTaskResponse(const ServiceTaskPtr& task) {
   log(Info, "SYS") << "response task: " << task->str();
   const bool upload = task->command() == TASK_UPLOAD_LOG;
   if (!upload && task->command() != TASK_START_LOG_MONITORING) return;
+  if (!isLastLogTask(*task)) return;
 
   const std::uint32_t device = idOf(task->parameter(), "Device.id");
   switch (task->responseCode()) {
@@ -134,9 +135,8 @@ void DeviceService::handleTaskResponse(const ServiceTaskPtr& task) {
       const int retry = task->parameter().get("retry", 0);
       log(Error, "SYS") << "error on upload log (Start monitoring): " << task->str() << " retry: " << retry;
       const ServiceTaskPtr next = ownTask(task->command(), device, retry + 1);
-      main_.postAfter(5 * second_, [this, next, device, link = links_.findSession(device).link] {
-        // With a new link everything has begun anew.
-        if (links_.findSession(device).link == link) request(next);
+      main_.postAfter(5 * second_, [this, task, next] {
+        if (isLastLogTask(*task)) request(next);
       });
       break;
     }
@@ -146,6 +146,13 @@ void DeviceService::handleTaskResponse(const ServiceTaskPtr& task) {
     default:
       uploadLater(device);
   }
+}
+
+// Each time that a terminal is ready its log is asked for anew, and what was under way goes no further.
+bool DeviceService::isLastLogTask(const ServiceTask& task) const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  const auto last = logTasks_.find(idOf(task.parameter(), "Device.id"));
+  return last != logTasks_.end() && last->second == task.sequence();
 }
 
 void DeviceService::uploadLater(std::uint32_t device) {

@@ -89,7 +89,12 @@ void DeviceService::handleTaskRequest(const ServiceTaskPtr& task) {
         break;
       case TASK_START_LOG_MONITORING:
         task->setRequester(id());
+        [[fallthrough]];
+      case TASK_UPLOAD_LOG: {
+        const std::lock_guard<std::mutex> lock(mutex_);
+        if (task->requester() == id()) logTasks_[idOf(task->parameter(), "Device.id")] = task->sequence();
         break;
+      }
     }
     if (tasks_.handleCallbackTask(task)) return;
     request = tasks_.handleTask(task);

@@ -58,6 +58,7 @@ class DeviceService : public ServiceBase,
   void handleEvent(std::uint32_t device, const packet_ptr& frame);
   void handleLineEvent(std::uint32_t master, const QX2Event& event);
   void uploadLater(std::uint32_t device);
+  bool isLastLogTask(const ServiceTask& task) const;
 
   const std::chrono::milliseconds second_;
   WorkQueue main_, log_, user_;  // first, so that sockets and timers go before them
@@ -72,5 +73,6 @@ class DeviceService : public ServiceBase,
 
   mutable std::mutex mutex_;  // guards what follows
   std::map<int, DeviceRequestPtr> pending_;
-  std::set<std::uint32_t> unstored_;  // terminals with events that could not be stored
+  std::set<std::uint32_t> unstored_;       // terminals with events that could not be stored
+  std::map<std::uint32_t, int> logTasks_;  // the sequence of the last task for each terminal's event log
 };
