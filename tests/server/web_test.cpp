@@ -1,28 +1,8 @@
-#include <gmock/gmock.h>
-
 #include <future>
 
-#include "support/browser.h"
-#include "support/running_server.h"
+#include "behind_nginx.h"
 
 namespace {
-
-// The whole server behind nginx, and the first operator's login id and password.
-class BehindNginx : public testing::Test {
- protected:
-  BehindNginx() {
-    server.startNginx();
-    server.start();
-    server.waitForLog("fastcgi service is started");
-    const std::string line = server.read("first_login");
-    const std::size_t blank = line.find(' ');
-    name = line.substr(0, blank);
-    password = line.substr(blank + 1, line.size() - blank - 2);
-  }
-
-  RunningServer server;
-  std::string name, password;
-};
 
 TEST_F(BehindNginx, LetsTheOperatorInAndOut) {
   for (const auto protocol : {RestClient::Https, RestClient::Http}) {
@@ -67,8 +47,7 @@ TEST_F(BehindNginx, StartsAgainOnItsOldConnections) {
   WebSocketClient socket;
   EXPECT_EQ(socket.bind(browser.session()), 0);
   EXPECT_EQ(server.stop(), 0);
-  server.start();
-  server.waitForLog("fastcgi service is started");
+  start();
   EXPECT_EQ(browser.request("GET", "/api/pending_request/1").code(), 10);
   EXPECT_EQ(RestClient().logIn(name, password).code(), 0);
   EXPECT_EQ(server.told(), "");

@@ -1,6 +1,7 @@
 #include "support/terminal_simulator.h"
 
 #include <arpa/inet.h>
+#include <fcntl.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
@@ -48,7 +49,7 @@ void noDelay(int socket) {
 }  // namespace
 
 TerminalSimulator::TerminalSimulator(Options options) : options_(std::move(options)) {
-  check(pipe(wake_), "pipe");
+  check(pipe2(wake_, O_CLOEXEC), "pipe");  // a server that a test starts must not hold its other end
   if (options_.udp) udp_ = boundSocket(SOCK_DGRAM, UDP_PORT);
   if (options_.listen) {
     listening_ = boundSocket(SOCK_STREAM, options_.listenPort);
@@ -81,7 +82,7 @@ void TerminalSimulator::run() {
     if (files[0].revents) return;
     if (files[1].revents && !readPart()) hangUp();
     if (files[2].revents && link_ < 0) {
-      const int link = accept(listening_, nullptr, nullptr);
+      const int link = accept4(listening_, nullptr, nullptr, SOCK_CLOEXEC);
       noDelay(link);
       const std::lock_guard<std::mutex> lock(mutex_);
       link_ = link;
@@ -230,6 +231,8 @@ TerminalSimulator::Script TerminalSimulator::scriptFor(const packet_ptr& request
       const packet_ptr config = packet::createCommandPacket(QX2_CMD_SET_CONFIG, 0);
       quorvex::ptree tree;
       tree.put("Device.lan.ip", "127.0.0.1");
+      tree.put("Device.lan.connection_mode", listenPort_ == 0 ? 1 : 0);
+      if (listenPort_ != 0) tree.put("Device.lan.device_port", listenPort_);
       DevicePacketBuilder().build(config, tree, 0x4);
       return {0, std::string(config->payload())};
     }

@@ -1,0 +1,212 @@
+// From an operator's browser to a door and back.
+
+#include <gmock/gmock.h>
+
+#include "behind_nginx.h"
+#include "database/alarm_helper.h"
+#include "protocol/frames.h"
+#include "service/protocol/commands.h"
+#include "support/mail_server.h"
+#include "support/terminal_simulator.h"
+
+namespace {
+
+using quorvex::ptree;
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// An operator has logged in and watches live events. He has registered two terminals: Gate, which the server
+// has found and dials, and Side, which calls the server. Gate has a door, Front.
+class MainRoad : public BehindNginx {
+ protected:
+  MainRoad() {
+    logIn();
+    enrol("Gate", ask("POST", "devices/udp_search", R"({"UdpSearchOption": {"timeout": 1}})"));
+    EXPECT_TRUE(side->waitLinked());
+    enrol("Side", ask("GET", "devices/waiting"));
+    ask("POST", "doors",
+        R"({"Door": {"name": "Front", "door_group_id": {"id": 1}, "entry_device_id": {"id": 101},
+            "relay_output_id": {"device_id": {"id": 101}, "relay_index": 0}}})");
+  }
+
+  void logIn() {
+    browser = std::make_unique<RestClient>();
+    browser->logIn(name, password);
+    socket = std::make_unique<WebSocketClient>();
+    EXPECT_EQ(socket->bind(browser->session()), 0);
+    ask("POST", "events/start");
+  }
+
+  // What the server answers to a request that must succeed.
+  ptree ask(const std::string& method, const std::string& path, const std::string& body = "") {
+    const RestClient::Reply reply = browser->request(method, "/api/" + path, body);
+    EXPECT_EQ(reply.code(), 0) << method << " " << path << " " << quorvex::writeJson(reply.json);
+    return reply.json;
+  }
+
+  // The next notice to the browser that says all this.
+  ptree hear(const std::map<std::string, std::string>& wanted) {
+    for (;;) {
+      const ptree notice = socket->receive();
+      if (std::all_of(wanted.begin(), wanted.end(),
+                      [&](const auto& each) { return notice.get(each.first, "") == each.second; }))
+        return notice;
+    }
+  }
+
+  // Registers the terminal that the list shows, and waits until it has all that it needs.
+  void enrol(const std::string& name, const ptree& list) {
+    ptree body;
+    ptree& device = body.put_child("Device", list.get_child("DeviceCollection.rows").front().second);
+    device.put("name", name);
+    device.put("device_group_id.id", 1);
+    ask("POST", "devices", quorvex::writeJson(body));
+    hear({{"Device.id", device.get("id", "")}, {"Device.status", "1"}});
+  }
+
+  void addAnn();
+
+  using Terminal = std::unique_ptr<TerminalSimulator>;
+  static Terminal newGate(int port = 0, const std::vector<QX2Event>& log = {}) {
+    TerminalSimulator::Options options;
+    options.id = 101;
+    options.port = 0;
+    options.listen = options.udp = true;
+    options.listenPort = port;
+    options.log = log;
+    return std::make_unique<TerminalSimulator>(options);
+  }
+  static Terminal newSide() {
+    TerminalSimulator::Options options;
+    options.id = 102;
+    return std::make_unique<TerminalSimulator>(options);
+  }
+
+  Terminal gate = newGate(), side = newSide();
+  std::unique_ptr<RestClient> browser;
+  std::unique_ptr<WebSocketClient> socket;
+};
+
+// What a terminal is sent next with this command, as it would repeat it.
+std::string sent(TerminalSimulator& terminal, std::uint16_t command) {
+  const packet_ptr frame = terminal.next(command);
+  return frame ? parse(reply(command + 1, std::string(frame->payload()))) : "nothing";
+}
+
+// Lets Ann pass Front on Mondays.
+void MainRoad::addAnn() {
+  ask("POST", "schedules",
+      R"({"Schedule": {"name": "Mondays", "use_daily_iteration": false, "daily_schedules": [
+          {"day_index": 1, "time_segments": [{"start_time": 480, "end_time": 1080}]}]}})");
+  ask("POST", "access_levels",
+      R"({"AccessLevel": {"name": "Front on Mondays", "access_level_items": [
+          {"doors": [{"id": 1}], "schedule_id": {"id": 2}}]}})");
+  ask("POST", "access_groups", R"({"AccessGroup": {"name": "Staff", "access_levels": [{"id": 1}]}})");
+  ask("POST", "cards", R"({"Card": {"card_id": "12345", "card_type": {"id": 0}}})");
+  ask("POST", "users",
+      R"({"User": {"user_id": 7, "name": "Ann", "user_group_id": {"id": 1}, "cards": [{"id": 1}],
+          "access_groups": [{"id": 1}]}})");
+}
+
+void expectAnnIn(TerminalSimulator& terminal) {
+  EXPECT_THAT(sent(terminal, QX2_CMD_SET_SCHEDULE),
+              HasSubstr(R"({"day_index":"1","time_segments":[{"start_time":"480","end_time":"1080"}]})"));
+  EXPECT_THAT(sent(terminal, QX2_CMD_SET_ACCESS_LEVEL),
+              HasSubstr(R"("access_level_items":[{"doors":[{"id":"1"}],"schedule_id":{"id":"2"}}])"));
+  EXPECT_THAT(sent(terminal, QX2_CMD_SET_ACCESS_GROUP),
+              HasSubstr(R"("id":"1","access_levels":[{"id":"1"}])"));
+  EXPECT_THAT(sent(terminal, QX2_CMD_SET_USER), HasSubstr(R"("name":"Administrator")"));
+  EXPECT_THAT(sent(terminal, QX2_CMD_SET_USER),
+              AllOf(HasSubstr(R"("user_id":"7")"), HasSubstr(R"("card_id":"12345")"),
+                    HasSubstr(R"("name":"Ann","access_groups":[{"id":"1"}])")));
+}
+
+void expectAnnForgotten(TerminalSimulator& terminal) {
+  const packet_ptr frame = terminal.next(QX2_CMD_DEL_USER);
+  ASSERT_TRUE(frame);
+  EXPECT_EQ(readText(frame->payload(), QX2PayloadHeader::SIZE, 32), "7");
+}
+
+// The commands by which a terminal has been told of users and rules.
+std::vector<int> told(const TerminalSimulator& terminal) {
+  std::vector<int> commands;
+  for (const packet_ptr& part : terminal.parts()) {
+    const int command = part->getUInt16(QX2_CMD);
+    if (command >= QX2_CMD_SET_USER && command <= QX2_CMD_DEL_APB_ZONE) commands.push_back(command);
+  }
+  return commands;
+}
+
+QX2Event eventAtGate(std::uint32_t index, const std::string& user, std::uint16_t code) {
+  return {index, static_cast<std::uint32_t>(std::time(nullptr)), 101, user, code, 0};
+}
+
+TEST_F(MainRoad, LetsAUserPassUntilHeIsDeleted) {
+  addAnn();
+  EXPECT_THAT(sent(*gate, QX2_CMD_SET_DOOR), HasSubstr(R"("id":"1","entry_device_id":{"id":"101"})"));
+  expectAnnIn(*gate);
+  expectAnnIn(*side);
+
+  constexpr std::uint16_t passed = 0x1006;
+  const QX2Event event = eventAtGate(1, "7", passed);
+  gate->event(event);
+  hear({{"Event.user_id.name", "Ann"}, {"Event.event_type_id.name", "VERIFY_SUCCESS_CARD"}});
+  const ptree events = ask("GET", "events?query=front").get_child("EventCollection.rows");
+  EXPECT_EQ(events.front().second.get("user_id.name", ""), "Ann");
+
+  ask("DELETE", "users/7");
+  expectAnnForgotten(*gate);
+  expectAnnForgotten(*side);
+
+  // The power fails everywhere. When it is back, Gate has an event that the server knows and a new one.
+  EXPECT_EQ(server.stop(), 0);
+  const int port = gate->listenPort();
+  gate.reset();
+  gate = newGate(port, {event, eventAtGate(2, "8", passed)});
+  start();
+  side = newSide();
+  logIn();
+  for (const Terminal& terminal : {std::ref(gate), std::ref(side)})
+    ASSERT_TRUE(terminal->next(QX2_CMD_START_LOG_MON));  // which ends the upload of its log
+  EXPECT_EQ(ask("GET", "events").get("EventCollection.total", 0), 2);
+  ask("POST", "users", R"({"User": {"user_id": 8, "name": "Bob", "user_group_id": {"id": 1}}})");
+  for (const Terminal& terminal : {std::ref(gate), std::ref(side)}) {
+    EXPECT_THAT(sent(*terminal, QX2_CMD_SET_USER), HasSubstr(R"("name":"Bob")"));
+    EXPECT_THAT(told(*terminal), ElementsAre(QX2_CMD_SET_USER));
+  }
+}
+
+// One that mails and switches the second relay of Side, for as long as browsers cannot set alarms.
+void setAlarm(const std::string& database, int mailPort) {
+  quorvex::database::Connection connection(database, "");
+  ASSERT_TRUE(connection.open());
+  connection.execute(
+      "INSERT INTO T_OUPSIG (NM, CNT) VALUES ('Siren', 3);"
+      "INSERT INTO T_ALMSMTPSET (SMTPSRVADR, SMTPSRVPT, SMTPSEC, SDR) VALUES ('localhost', " +
+      std::to_string(mailPort) + ", 'N', 'door@site')");
+  auto alarm = quorvex::data::fromJson<quorvex::data::AlarmSet>(quorvex::parseJson(
+      R"({"name": "Break-in", "schedule_id": {"id": 1},
+          "trigger": {"source_type": 2, "doors": [{"id": 1}], "event_types": [{"code": 22016}]},
+          "action": {"device_action_id": {"device_id": {"id": 102}, "relay_index": 1, "relay_signal_id": {"id": 1}},
+                     "email_action_id": {"receipients": ["guard@site"]}, "smtp_id": {"id": 1}}})"));
+  ASSERT_TRUE(quorvex::database::AlarmHelper::insertAlarmSet(&connection, alarm));
+}
+
+TEST_F(MainRoad, BringsTheAlarmOfAForcedDoor) {
+  constexpr std::uint16_t forcedOpen = 0x5600;
+  MailServer mail(MailServer::Security::Plain);
+  setAlarm(server.path("db/quorvex2.db"), mail.port());
+
+  gate->event(eventAtGate(1, "", forcedOpen));
+  hear({{"Event.event_type_id.name", "FORCED_OPEN_ALARM"}});
+  hear({{"Alert.event_id.event_type_id.name", "FORCED_OPEN_ALARM"}});
+  hear({{"TriggerAction.name", "Break-in"}});
+  EXPECT_EQ(ask("GET", "doors/1").get("Door.status", ""), "1");
+  const packet_ptr action = side->next(QX2_CMD_RUN_ACTION);
+  ASSERT_TRUE(action);
+  EXPECT_EQ(action->payload(), bytes("66000000 06000000 01000000 01000000 03 00*15"));  // relay 1, signal 1
+  EXPECT_THAT(mail.heard(), HasSubstr("RCPT TO:<guard@site>\nDATA\n"));
+}
+
+}  // namespace
