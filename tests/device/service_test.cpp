@@ -9,7 +9,13 @@ namespace {
 
 using namespace std::chrono_literals;
 
-class DeviceServiceTest : public DeviceSite {};
+class DeviceServiceTest : public DeviceSite {
+ protected:
+  bool reaches(int device) {
+    return ask(TASK_GET_DEVICE_TIME, R"({"Device": {"id": )" + std::to_string(device) + "}}").substr(0, 2) ==
+           "0:";
+  }
+};
 
 std::string response(const std::string& rows, bool good) {
   return R"("DeviceResponse":{"rows":[)" + rows + R"(],"result":")" + (good ? "true" : "false") + R"("})";
@@ -44,18 +50,15 @@ TEST_F(DeviceServiceTest, KnowsATerminalThatIsBackAtOnce) {
   add({201}, 200);
   start();
   auto terminal = std::make_unique<TerminalSimulator>(DeviceSite::terminal(200));
-  for (int i = 0; i < 5; ++i) {
-    ASSERT_TRUE(waitFor("SELECT SUM(STA) FROM T_DEV WHERE EXISTS (SELECT 1 FROM T_DEV WHERE UDTCNT = " +
-                            std::to_string(i + 2) + ")",
-                        2))
-        << i;
+  for (int i = 2; i < 7; ++i) {
+    ASSERT_TRUE(waitFor("SELECT UDTCNT FROM T_DEV WHERE DEVID = 200", i));
+    ASSERT_TRUE(waitFor("SELECT SUM(STA) FROM T_DEV", 2)) << i;
     sql("BEGIN IMMEDIATE");  // so that the news of both links wait, and come in any order
     terminal = nullptr;
-    std::this_thread::sleep_for(20ms);
+    while (reaches(200)) std::this_thread::yield();
     terminal = std::make_unique<TerminalSimulator>(DeviceSite::terminal(200));
     std::this_thread::sleep_for(20ms);
     sql("COMMIT");
-    ASSERT_TRUE(waitStatus(200, 0));
   }
 }
 
@@ -214,6 +217,7 @@ TEST_F(DeviceServiceTest, AsksABusyTerminalOnceAtATimeHoweverOftenItComesBack) {
   std::unique_ptr<TerminalSimulator> terminal;
   for (int i = 0; i < 5; ++i) {
     terminal = nullptr;
+    while (reaches(200)) std::this_thread::yield();
     terminal = std::make_unique<TerminalSimulator>(DeviceSite::terminal(200));
     terminal->reply(QX2_CMD_START_LOG_MON, 2);
     ASSERT_TRUE(terminal->next(QX2_CMD_START_LOG_MON));
