@@ -149,21 +149,21 @@ Devices SyncHelper::getDevicesToSync(Connection* connection, SyncKind kind, std:
   return devices.list<std::uint32_t>();
 }
 
+// In one statement, since this is asked for every terminal after each change.
 bool SyncHelper::haveDataToSync(Connection* connection, std::uint32_t device, bool withUsers) {
   const LastErrorHelper errors;
-  Statement master(connection), blacklist(connection), users(connection);
-  master << "SELECT 1 FROM T_DEV WHERE IFNULL(RS4MD, 'D') <> 'S' AND DEVID = " << device;
-  if (!master.exists()) return false;
+  Statement behind(connection);
+  behind << "SELECT 1 FROM T_DEV WHERE IFNULL(RS4MD, 'D') <> 'S' AND DEVID = " << device
+         << " AND (EXISTS (SELECT 1 FROM T_LSTSYNSTA WHERE IFNULL(BLKL, 0) < "
+         << getLastVersion(connection, SyncKind::Blacklist) << " AND DEVID = " << device << ")";
   for (const SyncKind kind : {SyncKind::AccessGroups, SyncKind::AccessLevels, SyncKind::Schedules,
-                              SyncKind::HolidayGroups, SyncKind::Doors, SyncKind::RemovalJobs}) {
-    Statement rows(connection);
-    rows << "SELECT 1 FROM " << table(kind) << " WHERE " << notTaken(connection, kind, device);
-    if (rows.exists()) return true;
-  }
-  blacklist << "SELECT 1 FROM T_LSTSYNSTA WHERE IFNULL(BLKL, 0) < "
-            << getLastVersion(connection, SyncKind::Blacklist) << " AND DEVID = " << device;
-  users << "SELECT 1 FROM T_USR WHERE USRID IS NOT '1' AND " << notTaken(connection, SyncKind::Users, device);
-  return blacklist.exists() || (withUsers && users.exists());
+                              SyncKind::HolidayGroups, SyncKind::Doors, SyncKind::RemovalJobs})
+    behind << " OR EXISTS (SELECT 1 FROM " << table(kind) << " WHERE " << notTaken(connection, kind, device)
+           << ")";
+  if (withUsers)
+    behind << " OR EXISTS (SELECT 1 FROM T_USR WHERE USRID IS NOT '1' AND "
+           << notTaken(connection, SyncKind::Users, device) << ")";
+  return (behind << ")").exists();
 }
 
 SyncTraits::Entities SyncHelper::getUpdatedByDevice(Connection* connection, SyncKind kind,

@@ -58,6 +58,14 @@ WebsocketService::Impl::Impl() {
   endpoint.clear_error_channels(websocketpp::log::elevel::all);
   endpoint.init_asio(&queue.context());
   endpoint.set_reuse_addr(true);  // the server that is started again must not fail on its old connections
+  // Else a notice waits until the browser has confirmed the one before, which may take 40 ms.
+  endpoint.set_open_handler([this](const Connection& connection) {
+    boost::system::error_code error;
+    endpoint.get_con_from_hdl(connection)
+        ->get_socket()
+        .set_option(boost::asio::ip::tcp::no_delay(true), error);
+    if (error) log(Warning, "WSS") << "notices may come late: " << error.message();
+  });
   endpoint.set_max_message_size(longestMessage);
   endpoint.set_message_handler([this](const Connection& connection, const auto& message) {
     handleMessage(connection, message->get_payload());
