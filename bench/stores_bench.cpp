@@ -13,6 +13,7 @@
 #include "database/transaction.h"
 #include "database/user_group_helper.h"
 #include "database/user_helper.h"
+#include "large_site.h"
 #include "support/scratch.h"
 
 // The stores on a site of 200,000 users, 1,000 devices and 1,000 doors. What has a counterpart "plain" may
@@ -21,55 +22,6 @@
 
 namespace quorvex::database {
 namespace {
-
-// Rows of a kind stand one after another: 20 departments with 380 teams, 200,000 users in these teams, 10,000
-// cards that nobody has after those of the users.
-const char* const tables = R"(
-CREATE TEMP TABLE N (I INTEGER PRIMARY KEY);
-WITH C (I) AS (VALUES (1) UNION ALL SELECT I + 1 FROM C WHERE I < 210000) INSERT INTO N SELECT I FROM C;
-CREATE TEMP TABLE SURNAMES AS WITH S (NM) AS (VALUES ('Kim'), ('Lee'), ('Park'), ('Choi'), ('Jung'), ('Kang'),
-  ('Cho'), ('Yoon'), ('Jang'), ('Lim')) SELECT NM FROM S;
-CREATE TEMP TABLE GIVEN AS WITH S (NM) AS (VALUES ('Minjun'), ('Seoyeon'), ('Jiho'), ('Hayun'), ('Dohyun'),
-  ('Jiwoo'), ('Junseo'), ('Sua'), ('Eunwoo'), ('Yuna'), ('Siwoo')) SELECT NM FROM S;
-
-INSERT INTO T_USRGR (USRGRUID, NM, DEP, IHR, PARENTUSRGRUID) SELECT I + 100,
-  CASE WHEN I <= 20 THEN 'Department ' ELSE 'Team ' END || I, 1 + (I > 20), 'N',
-  CASE WHEN I <= 20 THEN 1 ELSE 101 + I % 20 END FROM N WHERE I <= 400;
-INSERT INTO T_USR (USRUID, USRID, LGNID, NM, IHR, ISUSRGR, USRGRUID) SELECT USRGRUID, '_user_group_' || USRGRUID,
-  '_user_group_' || USRGRUID, NM, 'N', 'Y', PARENTUSRGRUID FROM T_USRGR WHERE USRGRUID > 100;
-INSERT INTO T_USR (USRUID, USRID, NM, GEN, TIT, PH, EML, STTDT, EXPDT, SECLVL, IHR, USRGRUID, DSBDUSR, LSTMOD,
-                   LSTMODDT)
-  SELECT I + 1000, 100000 + I, S.NM || ' ' || G.NM || ' ' || I, 'M', 'Engineer', '+82-2-555-' || I,
-         LOWER(G.NM) || I || '@example.org', '2001-01-01 00:00:00', '2030-12-31 23:59:00', 3, 'N',
-         121 + I % 380, 'N', I + 1, '2024-05-06 07:08:09'
-    FROM N JOIN SURNAMES S ON S.ROWID = 1 + I * 7919 % 10 JOIN GIVEN G ON G.ROWID = 1 + I * 7919 % 11
-   WHERE I <= 200000;
-INSERT INTO T_CRD (CRDUID, CRDTYPUID, CRDCSN) SELECT I, 0, 5000000000 + I FROM N;
-INSERT INTO T_USRCRD (CRDUID, USRUID, IDX, ISSDDT, ISSDCNT)
-  SELECT I, I + 1000, 0, '2024-05-06 07:08:09', 1 FROM N WHERE I <= 200000;
-INSERT INTO T_CRDISSHIS (CRDUID, ISSDDT, USRUID, ISSDCNT) SELECT CRDUID, ISSDDT, USRUID, 1 FROM T_USRCRD;
-
-INSERT INTO T_ACSLVL (ACSLVLUID, NM, LSTMOD) SELECT I, 'Level ' || I, I FROM N WHERE I <= 100;
-INSERT INTO T_ACSLVLITM (ACSLVLITMUID, SCHUID) SELECT I, 1 FROM N WHERE I <= 100;
-INSERT INTO T_ACSLVLITMS (ACSLVLUID, ACSLVLITMUID) SELECT I, I FROM N WHERE I <= 100;
-INSERT INTO T_ACSLVLITMDRS (ACSLVLITMUID, DRUID) SELECT 1 + I % 100, I FROM N WHERE I <= 1000;
-INSERT INTO T_ACSGR (ACSGRUID, NM, LSTMOD) SELECT I, 'Access ' || I, I FROM N WHERE I <= 100;
-INSERT INTO T_ACSGRLVLS (ACSGRUID, ACSLVLUID) SELECT I, I FROM N WHERE I <= 100;
-INSERT INTO T_ACSGRUSS (USRUID, ACSGRUID) SELECT 100 + I, 1 + I % 100 FROM N WHERE I <= 400;
-INSERT INTO T_ACSGRUSS (USRUID, ACSGRUID) SELECT 1000 + I, 1 + I % 97 FROM N WHERE I <= 200000 AND I % 10 = 0;
-
-INSERT INTO T_DEVGR (DEVGRUID, NM, DEP, PARENTDEVGRUID) SELECT I + 1, 'Building ' || I, 1, 1 FROM N WHERE I <= 50;
-INSERT INTO T_DEV (DEVID, DEVTYPUID, NM, DEVGRUID, STA, UDTCNT, IP, RS4MD) SELECT 540000000 + I, 8,
-  'Terminal at door ' || I, 2 + I % 50, 1, 1, '10.0.' || I / 250 || '.' || I % 250, 'D' FROM N WHERE I <= 1000;
-INSERT INTO T_LEDOUP (DEVUID, DEVSTA, CNT, LED1CLR) SELECT DEVID, I, 1, 1 FROM T_DEV JOIN N ON I <= 15;
-INSERT INTO T_BZOUP (DEVUID, DEVSTA, CNT, BZ1LVL) SELECT DEVID, I, 1, 1 FROM T_DEV JOIN N ON I <= 15;
-INSERT INTO T_TAKEY (DEVUID, IDX, CAP) SELECT DEVID, I, 'Key' FROM T_DEV JOIN N ON I <= 15;
-INSERT INTO T_LSTSYNSTA (DEVID, USR, ACSGR, ACSLVL, SCH, HOLGR, DR, BLKL, RMJB)
-  SELECT DEVID, 199001, 0, 0, 0, 0, 0, 0, 0 FROM T_DEV;
-INSERT INTO T_DRGR (DRGRUID, NM, DEP, PARENTDRGRUID) SELECT I + 1, 'Floor ' || I, 1, 1 FROM N WHERE I <= 50;
-INSERT INTO T_DR (NM, DRGRUID, INSDEVUID, RELDEVIDX, RELIDX, LSTMOD)
-  SELECT 'Door ' || I, 2 + I % 50, 540000000 + I, 540000000 + I, 0, I FROM N WHERE I <= 1000;
-)";
 
 class Site {
  public:
@@ -82,7 +34,7 @@ class Site {
     }
     connection_.open();
     Transaction transaction(connection());
-    connection_.execute(tables);
+    connection_.execute(largeSite);
     const Blob record{crypto::symmetric::encryptAES(std::string(384, 'f'), data::CommonUtil::_ENCRYPT_KEY)};
     Statement fingers(connection());
     fingers << "INSERT INTO T_FNGPTMPL (USRUID, FNGPIDX, TMPL0, TMPL1) SELECT 1000 + N.I, F.I, " << record

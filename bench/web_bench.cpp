@@ -80,9 +80,9 @@ int main(int argc, char** argv) {
   server.startNginx();
   server.start();
   server.waitForLog("fastcgi service is started");
-  const std::string line = server.read("first_login");
+  const auto [name, password] = server.firstLogin();
   RestClient client;
-  client.logIn(line.substr(0, line.find(' ')), line.substr(line.find(' ') + 1, 16));
+  client.logIn(name, password);
   browser = &client;
 
   benchmark::Initialize(&argc, argv);

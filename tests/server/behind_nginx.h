@@ -11,10 +11,7 @@ class BehindNginx : public testing::Test {
   BehindNginx() {
     server.startNginx();
     start();
-    const std::string line = server.read("first_login");
-    const std::size_t blank = line.find(' ');
-    name = line.substr(0, blank);
-    password = line.substr(blank + 1, line.size() - blank - 2);
+    std::tie(name, password) = server.firstLogin();
   }
 
   void start() {

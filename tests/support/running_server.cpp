@@ -10,6 +10,7 @@
 #include <functional>
 #include <iterator>
 #include <set>
+#include <sstream>
 #include <thread>
 #include <vector>
 
@@ -103,6 +104,13 @@ void RunningServer::waitForLog(const std::string& text) const {
 std::string RunningServer::read(const std::string& name) const {
   std::ifstream in(path(name), std::ios::binary);
   return std::string(std::istreambuf_iterator<char>(in), {});
+}
+
+std::pair<std::string, std::string> RunningServer::firstLogin() const {
+  std::istringstream words(read("first_login"));
+  std::pair<std::string, std::string> login;
+  words >> login.first >> login.second;
+  return login;
 }
 
 std::string RunningServer::log() const {

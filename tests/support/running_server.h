@@ -4,6 +4,7 @@
 
 #include <csignal>
 #include <string>
+#include <utility>
 
 #include "scratch.h"
 
@@ -27,6 +28,8 @@ class RunningServer {
   std::string path(const std::string& name) const { return site_ / name; }
   std::string read(const std::string& name) const;  // "" for a missing file
   std::string log() const;                          // since the last start
+  // The first operator's login id and password.
+  std::pair<std::string, std::string> firstLogin() const;
 
  private:
   ScratchFolder site_;
