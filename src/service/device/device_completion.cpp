@@ -42,8 +42,7 @@ void record(SyncKind kind, const Devices& devices, const ptree& known, const std
   if (version && !devices.empty()) SyncHelper::setLastVersion(connection(), kind, devices, *version);
 }
 
-void completeSync(const DeviceRequest& request, const PacketCodes& codes,
-                  const DeviceConnectionManager& links) {
+void completeSync(const DeviceRequest& request, const PacketCodes& codes) {
   const ptree& known = request.parameter();
   for (const SyncKind kind : syncKinds) {
     const SyncTraits& traits = traitsOf(kind);
@@ -58,9 +57,6 @@ void completeSync(const DeviceRequest& request, const PacketCodes& codes,
     if (kind == SyncKind::Doors)
       record(SyncKind::RemovalJobs, devices, known, path + "version_for_removal_job");
   }
-
-  for (const std::uint32_t device : succeeded(codes))
-    if (links.isConnectedDevice(device)) updateDeviceStatus(links, device);
 }
 
 // Without notes the building of frames broke off, and the task keeps the code that says why.
@@ -90,7 +86,7 @@ void addAnswers(const PacketCodes& codes, ServiceTask& task) {
 
 }  // namespace
 
-void completeTask(const DeviceRequest& request, const DeviceConnectionManager& links) {
+Devices completeTask(const DeviceRequest& request, const DeviceConnectionManager& links) {
   ServiceTask& task = *request.task();
   const PacketCodes codes = request.packetCodes();
   addAnswers(codes, task);
@@ -106,17 +102,16 @@ void completeTask(const DeviceRequest& request, const DeviceConnectionManager& l
     case TASK_SYNC_SCHEDULE:
     case TASK_SYNC_HOLIDAY_GROUP:
     case TASK_SYNC_BLACKLIST:
-      return completeSync(request, codes, links);
+      completeSync(request, codes);
+      return succeeded(codes);
     case TASK_FACTORY_RESET_DEVICE:
-      for (const std::uint32_t device : succeeded(codes)) updateDeviceStatus(links, device);
-      return;
+      return succeeded(codes);
     case TASK_IMPORT_USERS_FROM_DEVICE:
-      for (const std::uint32_t device : links.getConnectedDevices()) updateDeviceStatus(links, device);
-      return;
+      return links.getConnectedDevices();
     case TASK_FINGERPRINT_FORMAT_CHANGED:
       // Their users are gone, so they are to be sent all of them.
       if (const Devices devices = succeeded(codes); !devices.empty())
         SyncHelper::setLastVersion(connection(), SyncKind::Users, devices, std::nullopt);
-      return;
   }
+  return {};
 }

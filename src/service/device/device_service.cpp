@@ -248,12 +248,16 @@ void DeviceService::handleRequestComplete(const DeviceRequestPtr& request) {
     pending_.erase(request->sequence());
   }
   const ServiceTaskPtr& task = request->task();
+  std::vector<std::uint32_t> changed;
   try {
-    completeTask(*request, links_);
+    changed = completeTask(*request, links_);
   } catch (...) {
     task->setResponseCode(codeOfException());
   }
   ServiceManager::instance()->postResponse(task);
+  // It may be a thousand devices: whoever opens a door now does not wait for them.
+  for (const std::uint32_t device : changed)
+    statuses_.post([this, device] { updateDeviceStatus(links_, device); });
   for (const std::uint32_t device : request->closeDevices) {
     log(Debug, "NET") << "close connection: " << device;
     const DeviceSession session = links_.findSession(device);

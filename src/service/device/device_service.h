@@ -65,6 +65,7 @@ class DeviceService : public ServiceBase,
   // All that sends rows to terminals: else a slow task could send one after a later task has deleted it.
   WorkLane synchronisation_{main_};
   WorkLane completion_{main_};
+  WorkLane statuses_{main_};
 
   DeviceConnectionManager links_{main_, *this};
   UdpConnection udp_{main_, *this};
