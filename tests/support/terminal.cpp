@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "common/crypto/encoding.h"
+#include "service/protocol/device_packet_parser.h"
 #include "support/terminal_simulator.h"
 
 namespace {
@@ -29,7 +30,8 @@ std::string bytesOf(const std::string& hex) {
 }
 
 void print(const packet_ptr& message) {
-  std::cout << message->str() << " " << quorvex::crypto::convertByteToChar(message->payload()) << std::endl;
+  std::cout << DevicePacketParser::what(message->getUInt16(QX2_CMD)) << " " << message->str() << " "
+            << quorvex::crypto::convertByteToChar(message->payload()) << std::endl;
 }
 
 // False for what is not understood.
