@@ -32,7 +32,7 @@ pid_t spawn(const std::string& folder, std::vector<const char*> command, int in 
   const pid_t pid = fork();
   if (pid < 0) throw std::runtime_error("cannot fork");
   if (pid > 0) return pid;
-  prctl(PR_SET_PDEATHSIG, SIGKILL);  // a test that crashes leaves nothing behind
+  prctl(PR_SET_PDEATHSIG, SIGTERM);  // a test that crashes leaves nothing behind, not even nginx its workers
   if (in >= 0) dup2(in, STDIN_FILENO);
   if (out >= 0) dup2(out, STDOUT_FILENO);
   if (chdir(folder.c_str()) == 0) execvp(command[0], const_cast<char**>(command.data()));
