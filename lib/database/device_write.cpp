@@ -154,10 +154,8 @@ bool DeviceHelper::resetDevices(Connection* connection, const Ids& ids) {
 bool DeviceHelper::updateDeviceStatus(Connection* connection, std::uint32_t id, int status, bool force) {
   if (status < 0 || status > 2) return false;
   // Mostly it stays as it is, for a thousand terminals after each change: then nothing is written.
-  Statement same(connection), update(connection);
-  same << "SELECT 1 FROM T_DEV WHERE DEVID = " << id << " AND STA = " << status;
-  if (same.exists()) return true;
-  update << "UPDATE T_DEV SET STA = " << status << " WHERE DEVID = " << id;
+  Statement update(connection);
+  update << "UPDATE T_DEV SET STA = " << status << " WHERE DEVID = " << id << " AND STA IS NOT " << status;
   if (status == 2 && !force) update << " AND STA <> 0";
   return update.run();
 }
