@@ -87,9 +87,10 @@ bool Connection::open() {
   try {
     if (!key_.empty()) log(Debug, "SYS") << "try open encrypted database.";
     database_ = std::make_shared<Database>(path_, key_);
-    execute("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");
+    execute("PRAGMA journal_mode = WAL");
     execute(foreignKeys_ ? "PRAGMA foreign_keys = ON" : "PRAGMA foreign_keys = OFF");
     if (attachArchive_) attachArchive();
+    setSynchronous(lossAllowed_);
     return true;
   } catch (const SqliteException& e) {
     log(Error, "SYS") << e.what();
@@ -112,7 +113,19 @@ void Connection::attachArchive() {
   const SqliteException error(database_->handle());
   sqlite3_finalize(statement);
   if (!attached) throw error;
-  execute("PRAGMA backup.journal_mode = WAL; PRAGMA backup.synchronous = NORMAL");
+  execute("PRAGMA backup.journal_mode = WAL");
+}
+
+void Connection::allowLoss(bool allow) {
+  if (allow == lossAllowed_) return;
+  if (database_) setSynchronous(allow);
+  lossAllowed_ = allow;
+}
+
+void Connection::setSynchronous(bool lossAllowed) {
+  const std::string level = lossAllowed ? "NORMAL" : "FULL";
+  execute("PRAGMA synchronous = " + level);
+  if (attachArchive_) execute("PRAGMA backup.synchronous = " + level);
 }
 
 void Connection::execute(const std::string& sql) {

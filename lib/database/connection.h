@@ -59,6 +59,10 @@ class Connection {
   void close();
   bool isOpen() const { return database_ != nullptr; }
 
+  // What has been committed outlives a power cut, unless it may be lost with the power: that saves the wait
+  // for the disk. Not within a transaction.
+  void allowLoss(bool allow);
+
   // Runs every statement of the text; throws SqliteException at the first that fails.
   void execute(const std::string& sql);
 
@@ -71,11 +75,13 @@ class Connection {
 
  private:
   void attachArchive();
+  void setSynchronous(bool lossAllowed);
 
   const std::string path_;
   const std::string key_;
   const bool foreignKeys_;
   const bool attachArchive_;
+  bool lossAllowed_ = false;
   std::shared_ptr<Database> database_;
 };
 

@@ -14,6 +14,10 @@ namespace {
 
 constexpr int upgradeTries = 4;
 
+// Of the thread and not of its connection, which clear() closes, and which a later thread with the same id
+// takes over.
+thread_local bool lossAllowed = false;
+
 void removeDatabase(const std::string& path) {
   for (const char* part : {"", "-wal", "-shm"}) std::filesystem::remove(path + part);
 }
@@ -68,6 +72,7 @@ bool ConnectionManager::update() {
 Connection* ConnectionManager::connectionForLog() {
   if (type_ != sqlite || path_.empty()) throw DatabaseException(66640);
   Connection* const connection = ownConnection();
+  connection->allowLoss(lossAllowed);
   if (!connection->isOpen()) connection->open();  // which may wait for another thread's write
   return connection;
 }
@@ -77,6 +82,11 @@ Connection* ConnectionManager::ownConnection() {
   std::unique_ptr<Connection>& connection = connections_[std::this_thread::get_id()];
   if (!connection) connection = std::make_unique<Connection>(path_, key_);
   return connection.get();
+}
+
+void ConnectionManager::allowLoss() {
+  lossAllowed = true;
+  if (!path_.empty()) ownConnection()->allowLoss(true);
 }
 
 void ConnectionManager::clear() {

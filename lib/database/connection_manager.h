@@ -28,6 +28,9 @@ class ConnectionManager : public common::Singleton<ConnectionManager> {
   Connection* connectionForWebsocket() { return connectionForLog(); }
   Connection* connectionForFastCGI() { return connectionForLog(); }
 
+  // For good, what the calling thread writes may be lost with the power: it is fetched or sent again.
+  void allowLoss();
+
   std::string getEncryptionKey() const { return key_; }
 
   // Closes every connection, for whoever moves the database files. No other thread may be using one.

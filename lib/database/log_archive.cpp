@@ -102,8 +102,6 @@ void LogHelper::backupLogTables(Connection* connection, int months) {
          " 'start of month', "
       << std::to_string(-months) + " months"
       << ") ORDER BY STTDT";
-  // What the archive holds must be on the disk before the main file lets go of it.
-  connection->execute("PRAGMA backup.synchronous = FULL");
   for (const Row& row : old.rows()) {
     const auto month = entityOf<LogTableIdx>(row);
     createMonthTables(connection, "backup", month);

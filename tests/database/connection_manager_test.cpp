@@ -27,6 +27,36 @@ TEST(ConnectionManager, MakesTheDatabaseAndGivesEachThreadItsOwnConnection) {
   EXPECT_TRUE((Statement(manager.connectionForLog()) << "SELECT 1 FROM T_USR").exists());
 }
 
+TEST(ConnectionManager, WaitsForTheDiskExceptOnThreadsThatAllowLoss) {
+  const ScratchFolder folder;
+  ConnectionManager manager;
+  manager.init(ConnectionManager::sqlite, folder / "site.db", "");
+  const auto levels = [&manager] {
+    Connection* const connection = manager.connectionForLog();
+    return std::pair{(Statement(connection) << "PRAGMA synchronous").value<int>(),
+                     (Statement(connection) << "PRAGMA backup.synchronous").value<int>()};
+  };
+  const std::pair normal{1, 1}, full{2, 2};
+  for (const bool openBefore : {false, true}) {
+    std::thread::id careless;
+    std::thread([&] {
+      careless = std::this_thread::get_id();
+      if (openBefore) {
+        EXPECT_EQ(levels(), full);
+      }
+      manager.allowLoss();
+      EXPECT_EQ(levels(), normal);
+      manager.clear();
+      EXPECT_EQ(levels(), normal);
+    }).join();
+    std::thread([&] {
+      EXPECT_EQ(std::this_thread::get_id(), careless) << "else this shows nothing";
+      EXPECT_EQ(levels(), full);
+    }).join();
+  }
+  EXPECT_EQ(levels(), full);
+}
+
 TEST(ConnectionManager, LeavesNoHalfMadeDatabase) {
   const ScratchFolder folder;
   const std::filesystem::path here = std::filesystem::current_path();
