@@ -36,6 +36,7 @@ void DeviceService::start() {
   udp_.open(links);
   main_.start(5);
   log_.start(1);
+  log_.post([] { quorvex::database::ConnectionManager::get()->allowLoss(); });  // events are fetched again
   user_.start(1);
   ServiceManager::instance()->registerService(shared_from_this());
   // Only now: a terminal that is ready has the service post tasks to itself.
