@@ -6,6 +6,7 @@
 #include "database/device_settings.h"
 #include "database/entity_row.h"
 #include "database/last_error.h"
+#include "database/sync_helper.h"
 #include "database/transaction.h"
 #include "database/user_helper.h"
 
@@ -118,14 +119,14 @@ bool DeviceHelper::updateDevice(Connection* connection, const Ids& ids, Device v
 
 bool DeviceHelper::softDelete(Connection* connection, const Ids& ids) {
   Transaction transaction(connection);
-  Statement found(connection), rows(connection), versions(connection);
+  Statement found(connection), rows(connection);
   found << "SELECT DEVID FROM T_DEV WHERE DEL = 'N' AND (DEVID IN " << ids << " OR PARENTDEVID IN " << ids
         << ")";
   const Ids devices = found.list<std::uint32_t>();
   rows << "UPDATE T_DEV SET DEL = 'Y', DELDT = " << data::DateTimeUtil::getCurrentTimeString()
        << ", PARENTDEVID = NULL, DEVGRUID = NULL, UDTCNT = 0 WHERE DEVID IN " << devices;
-  versions << "DELETE FROM T_LSTSYNSTA WHERE DEVID IN " << devices;
-  return transaction.finish(rows.run() && versions.run());
+  return transaction.finish(rows.run() &&
+                            (devices.empty() || SyncHelper::resetLastSyncStatus(connection, devices)));
 }
 
 bool DeviceHelper::deleteDevice(Connection* connection, const Ids& ids) {

@@ -1,5 +1,7 @@
 #include "database/sync_helper.h"
 
+#include <map>
+#include <mutex>
 #include <set>
 
 #include "data/access_group.h"
@@ -48,25 +50,61 @@ Sql needed(SyncKind kind) {
   return {traitsOf(kind).needed};
 }
 
-// Condition on the rows that the device has not taken. Where it has taken none, it is below version 0.
-Statement notTaken(Connection* connection, SyncKind kind, std::uint32_t device) {
+// How often each terminal has lost all that it had of a kind. No request outlives the process, so this need
+// not either. Read and changed inside write transactions alone: with the versions in T_LSTSYNSTA it is one
+// state.
+class Losses {
+ public:
+  unsigned of(SyncKind kind, std::uint32_t device) const {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    const auto found = single_.find({kind, device});
+    return all_ + (found == single_.end() ? 0 : found->second);
+  }
+  void add(SyncKind kind, const Devices& devices) {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    for (const std::uint32_t device : devices) ++single_[{kind, device}];
+  }
+  void addToAll() {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    ++all_;
+  }
+
+ private:
+  mutable std::mutex mutex_;  // guards what follows
+  std::map<std::pair<SyncKind, std::uint32_t>, unsigned> single_;
+  unsigned all_ = 0;
+};
+
+Losses losses;
+
+// Condition on the rows above the version; none is below version 0.
+Statement above(Connection* connection, SyncKind kind, std::optional<std::uint32_t> version) {
   Statement rows(connection);
-  rows << needed(kind) << " AND LSTMOD > IFNULL((SELECT " << state(kind)
-       << " FROM T_LSTSYNSTA WHERE DEVID = " << device << "), -1)";
+  rows << needed(kind) << " AND LSTMOD > " << (version ? static_cast<std::int64_t>(*version) : -1);
   return rows;
 }
 
-SyncTraits::Entities due(Connection* connection, SyncKind kind, std::uint32_t device, bool deleted,
+SyncTraits::Entities due(Connection* connection, SyncKind kind, const Taken& taken, bool deleted,
                          std::uint32_t upTo) {
   const LastErrorHelper errors;
   Statement rows(connection);
   rows << "SELECT " << state(kind) << Sql{"UID FROM "} << table(kind) << " WHERE DEL = " << deleted << " AND "
-       << notTaken(connection, kind, device);
+       << above(connection, kind, taken.version);
   if (upTo) rows << " AND LSTMOD <= " << upTo;
   if (kind == SyncKind::Doors)
-    rows << " AND EXISTS (SELECT 1 FROM T_DEV WHERE DEVID IN (INSDEVUID, OUSDEVUID) AND " << device
+    rows << " AND EXISTS (SELECT 1 FROM T_DEV WHERE DEVID IN (INSDEVUID, OUSDEVUID) AND " << taken.device
          << " IN (DEVID, PARENTDEVID))";
   return traitsOf(kind).read(connection, rows.list<std::int64_t>());
+}
+
+bool writeVersion(Connection* connection, SyncKind kind, const Devices& devices,
+                  std::optional<std::uint32_t> version, bool neverLower) {
+  Statement insert(connection), update(connection);
+  insert << "INSERT OR IGNORE INTO T_LSTSYNSTA (DEVID) SELECT value FROM " << devices
+         << " WHERE value NOT IN (SELECT DEVID FROM T_DEV WHERE DEL = 'Y')";
+  update << "UPDATE T_LSTSYNSTA SET " << state(kind) << " = " << version << " WHERE DEVID IN " << devices;
+  if (neverLower) update << " AND IFNULL(" << state(kind) << ", -1) < " << version;
+  return insert.run() && update.run();
 }
 
 }  // namespace
@@ -85,12 +123,33 @@ std::uint32_t SyncHelper::getLastVersion(Connection* connection, SyncKind kind) 
   return version.value<std::uint32_t>();
 }
 
-std::optional<std::uint32_t> SyncHelper::getLastVersionByDevice(Connection* connection, SyncKind kind,
-                                                                std::uint32_t device) {
-  Statement version(connection);
-  version << "SELECT " << state(kind) << " FROM T_LSTSYNSTA WHERE DEVID = " << device;
-  const std::optional<Row> row = version.first();
-  return row && !row->isNull(0) ? std::optional(row->get<std::uint32_t>(0)) : std::nullopt;
+std::vector<Taken> SyncHelper::getTaken(Connection* connection, SyncKind kind, const Devices& devices) {
+  const LastErrorHelper errors;
+  Transaction transaction(connection);
+  std::map<std::uint32_t, std::uint32_t> versions;
+  Statement rows(connection);
+  rows << "SELECT DEVID, " << state(kind) << " FROM T_LSTSYNSTA WHERE " << state(kind)
+       << " IS NOT NULL AND DEVID IN " << devices;
+  rows.each([&](const Row& row) { versions[row.get<std::uint32_t>(0)] = row.get<std::uint32_t>(1); });
+  std::vector<Taken> taken;
+  for (const std::uint32_t device : devices) {
+    const auto version = versions.find(device);
+    taken.push_back({device, {}, losses.of(kind, device)});
+    if (version != versions.end()) taken.back().version = version->second;
+  }
+  transaction.finish();
+  return taken;
+}
+
+bool SyncHelper::took(Connection* connection, SyncKind kind, const std::vector<Taken>& before,
+                      std::uint32_t version) {
+  const LastErrorHelper errors;
+  Transaction transaction(connection);
+  Devices devices;
+  for (const Taken& each : before)
+    if (each.losses == losses.of(kind, each.device)) devices.push_back(each.device);
+  return transaction.finish(writeVersion(connection, kind, devices, version, true)) &&
+         devices.size() == before.size();
 }
 
 bool SyncHelper::setLastVersion(Connection* connection, SyncKind kind, const Devices& devices,
@@ -98,11 +157,8 @@ bool SyncHelper::setLastVersion(Connection* connection, SyncKind kind, const Dev
   const LastErrorHelper errors;
   if (devices.empty()) throw DatabaseException(65638);
   Transaction transaction(connection);
-  Statement insert(connection), update(connection);
-  insert << "INSERT OR IGNORE INTO T_LSTSYNSTA (DEVID) SELECT value FROM " << devices
-         << " WHERE value NOT IN (SELECT DEVID FROM T_DEV WHERE DEL = 'Y')";
-  update << "UPDATE T_LSTSYNSTA SET " << state(kind) << " = " << version << " WHERE DEVID IN " << devices;
-  return transaction.finish(insert.run() && update.run());
+  losses.add(kind, devices);
+  return transaction.finish(writeVersion(connection, kind, devices, version, false));
 }
 
 bool SyncHelper::blacklistChanged(Connection* connection) {
@@ -114,15 +170,22 @@ bool SyncHelper::blacklistChanged(Connection* connection) {
 
 bool SyncHelper::resetLastSyncStatus(Connection* connection, const Devices& devices) {
   const LastErrorHelper errors;
+  Transaction transaction(connection);
   Statement clear(connection);
   clear << "DELETE FROM T_LSTSYNSTA";
-  if (!devices.empty()) clear << " WHERE DEVID IN " << devices;
-  return clear.run();
+  if (devices.empty()) {
+    losses.addToAll();
+  } else {
+    for (const SyncTraits& each : traits) losses.add(static_cast<SyncKind>(&each - traits), devices);
+    clear << " WHERE DEVID IN " << devices;
+  }
+  return transaction.finish(clear.run());
 }
 
 bool SyncHelper::resetLastModifiedVersion(Connection* connection) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
+  losses.addToAll();
   for (const SyncKind kind : {SyncKind::Users, SyncKind::AccessGroups, SyncKind::AccessLevels,
                               SyncKind::Schedules, SyncKind::HolidayGroups, SyncKind::Doors}) {
     Statement rows(connection), taken(connection);
@@ -152,44 +215,46 @@ Devices SyncHelper::getDevicesToSync(Connection* connection, SyncKind kind, std:
 // In one statement, since this is asked for every terminal after each change.
 bool SyncHelper::haveDataToSync(Connection* connection, std::uint32_t device, bool withUsers) {
   const LastErrorHelper errors;
+  const auto lacks = [&](SyncKind kind) {
+    Statement rows(connection);
+    rows << "SELECT 1 FROM " << table(kind) << " WHERE " << needed(kind) << " AND LSTMOD > IFNULL((SELECT "
+         << state(kind) << " FROM T_LSTSYNSTA WHERE DEVID = " << device << "), -1)";
+    return rows;
+  };
   Statement behind(connection);
   behind << "SELECT 1 FROM T_DEV WHERE IFNULL(RS4MD, 'D') <> 'S' AND DEVID = " << device
          << " AND (EXISTS (SELECT 1 FROM T_LSTSYNSTA WHERE IFNULL(BLKL, 0) < "
          << getLastVersion(connection, SyncKind::Blacklist) << " AND DEVID = " << device << ")";
   for (const SyncKind kind : {SyncKind::AccessGroups, SyncKind::AccessLevels, SyncKind::Schedules,
                               SyncKind::HolidayGroups, SyncKind::Doors, SyncKind::RemovalJobs})
-    behind << " OR EXISTS (SELECT 1 FROM " << table(kind) << " WHERE " << notTaken(connection, kind, device)
-           << ")";
-  if (withUsers)
-    behind << " OR EXISTS (SELECT 1 FROM T_USR WHERE USRID IS NOT '1' AND "
-           << notTaken(connection, SyncKind::Users, device) << ")";
+    behind << " OR EXISTS (" << lacks(kind) << ")";
+  if (withUsers) behind << " OR EXISTS (" << lacks(SyncKind::Users) << " AND USRID IS NOT '1')";
   return (behind << ")").exists();
 }
 
-SyncTraits::Entities SyncHelper::getUpdatedByDevice(Connection* connection, SyncKind kind,
-                                                    std::uint32_t device, std::uint32_t upTo) {
-  return due(connection, kind, device, false, upTo);
+SyncTraits::Entities SyncHelper::getUpdatedByDevice(Connection* connection, SyncKind kind, const Taken& taken,
+                                                    std::uint32_t upTo) {
+  return due(connection, kind, taken, false, upTo);
 }
 
-SyncTraits::Entities SyncHelper::getDeletedByDevice(Connection* connection, SyncKind kind,
-                                                    std::uint32_t device, std::uint32_t upTo) {
-  return due(connection, kind, device, true, upTo);
+SyncTraits::Entities SyncHelper::getDeletedByDevice(Connection* connection, SyncKind kind, const Taken& taken,
+                                                    std::uint32_t upTo) {
+  return due(connection, kind, taken, true, upTo);
 }
 
-SyncHelper::Texts SyncHelper::getUpdatedUserIdsByDevice(Connection* connection, std::uint32_t device,
-                                                        bool all) {
+std::vector<SyncHelper::DueUser> SyncHelper::getUpdatedUsers(Connection* connection,
+                                                             std::optional<std::uint32_t> taken) {
+  std::vector<DueUser> users;
+  Statement rows(connection);
+  rows << "SELECT USRID, LSTMOD FROM T_USR WHERE DEL = 'N' AND " << above(connection, SyncKind::Users, taken)
+       << " ORDER BY LSTMOD";
+  rows.each([&](const Row& row) { users.push_back({row.get<std::string>(0), row.get<std::uint32_t>(1)}); });
+  return users;
+}
+
+SyncHelper::Texts SyncHelper::getDeletedUsers(Connection* connection, std::optional<std::uint32_t> taken) {
   Statement users(connection);
-  users << "SELECT USRID FROM T_USR WHERE DEL = 'N' AND ";
-  if (all)
-    users << needed(SyncKind::Users);
-  else
-    users << notTaken(connection, SyncKind::Users, device);
-  return users.list<std::string>();
-}
-
-SyncHelper::Texts SyncHelper::getDeletedUsersByDevice(Connection* connection, std::uint32_t device) {
-  Statement users(connection);
-  users << "SELECT DELUSRID FROM T_USR WHERE DEL = 'Y' AND " << notTaken(connection, SyncKind::Users, device);
+  users << "SELECT DELUSRID FROM T_USR WHERE DEL = 'Y' AND " << above(connection, SyncKind::Users, taken);
   return users.list<std::string>();
 }
 
@@ -206,12 +271,12 @@ std::vector<data::UserPtr> SyncHelper::getUsers(Connection* connection, const Te
   return users;
 }
 
-std::vector<data::DoorPtr> SyncHelper::getRemovalJobToSyncByDevice(Connection* connection,
-                                                                   std::uint32_t device, std::uint32_t upTo) {
+std::vector<data::DoorPtr> SyncHelper::getRemovalJobToSyncByDevice(Connection* connection, const Taken& taken,
+                                                                   std::uint32_t upTo) {
   const LastErrorHelper errors;
   Statement doors(connection);
-  doors << "SELECT DISTINCT DRUID FROM T_RMJB WHERE DEVID = " << device << " AND LSTMOD <= " << upTo
-        << " AND " << notTaken(connection, SyncKind::RemovalJobs, device);
+  doors << "SELECT DISTINCT DRUID FROM T_RMJB WHERE DEVID = " << taken.device << " AND LSTMOD <= " << upTo
+        << " AND " << above(connection, SyncKind::RemovalJobs, taken.version);
   return DoorHelper::read(connection, doors.list<std::int64_t>());
 }
 

@@ -44,50 +44,67 @@ struct SyncTraits {
 };
 const SyncTraits& traitsOf(SyncKind kind);
 
+// What a terminal has of a kind, and how often it has lost all of it: whoever empties a terminal ends what
+// earlier requests could still say of it.
+struct Taken {
+  std::uint32_t device = 0;
+  std::optional<std::uint32_t> version{};  // up to which it has everything; none: it has nothing
+  unsigned losses = 0;
+};
+
 // What each terminal still needs. Stores give a row a new version with every change, deletion included. A
-// terminal is sent the rows above the version that is recorded for it, and when it has taken all of them, the
-// version that was the last one before they were read is recorded:
+// terminal is sent the rows above the version that it has, and when it has taken all of them, it has the
+// version that was the last one before they were read:
 //
 //   const std::uint32_t version = SyncHelper::getLastVersion(connection, kind);
-//   for (const std::uint32_t device : SyncHelper::getDevicesToSync(connection, kind, version))
-//     ... SyncHelper::getUpdatedByDevice(connection, kind, device, version) ...
-//   SyncHelper::setLastVersion(connection, kind, succeeded, version);
+//   const auto taken = SyncHelper::getTaken(connection, kind, devices);
+//   ... SyncHelper::getUpdatedByDevice(connection, kind, taken[0], version) ...
+//   SyncHelper::took(connection, kind, {taken[0]}, version);
+//
+// Before something takes all records of a kind from a terminal, its version is set to none.
 class SyncHelper {
  public:
   using Devices = std::vector<std::uint32_t>;
   using Texts = std::vector<std::string>;
 
   static std::uint32_t getLastVersion(Connection* connection, SyncKind kind);
-  // None when the device has never been synchronised.
-  static std::optional<std::uint32_t> getLastVersionByDevice(Connection* connection, SyncKind kind,
-                                                             std::uint32_t device);
-  // Without a version the devices count as never synchronised. Deleted ones are passed over. Throws 65638
-  // without devices.
+
+  static std::vector<Taken> getTaken(Connection* connection, SyncKind kind, const Devices& devices);
+  // False for those that have lost everything since. A later version that is already recorded stays.
+  static bool took(Connection* connection, SyncKind kind, const std::vector<Taken>& before,
+                   std::uint32_t version);
+  // Whatever is on its way. Without a version the devices count as never synchronised. Deleted ones are
+  // passed over. Throws 65638 without devices.
   static bool setLastVersion(Connection* connection, SyncKind kind, const Devices& devices,
                              std::optional<std::uint32_t> version);
-  static bool blacklistChanged(Connection* connection);                             // for the store of cards
   static bool resetLastSyncStatus(Connection* connection, const Devices& devices);  // of all when empty
   // Starts all versions anew. Terminals that are behind then count as never synchronised.
   static bool resetLastModifiedVersion(Connection* connection);
+  static bool blacklistChanged(Connection* connection);  // for the store of cards
 
   // The terminals that are behind this version. The slaves of an RS-485 line are served by their master.
   static Devices getDevicesToSync(Connection* connection, SyncKind kind, std::uint32_t version);
   static bool haveDataToSync(Connection* connection, std::uint32_t device, bool withUsers);
 
-  // Rows that the device has not taken yet, up to a version or, for 0, all of them.
-  static SyncTraits::Entities getUpdatedByDevice(Connection* connection, SyncKind kind, std::uint32_t device,
+  // Rows that a device has not taken yet, up to a version or, for 0, all of them.
+  static SyncTraits::Entities getUpdatedByDevice(Connection* connection, SyncKind kind, const Taken& taken,
                                                  std::uint32_t upTo = 0);
-  static SyncTraits::Entities getDeletedByDevice(Connection* connection, SyncKind kind, std::uint32_t device,
+  static SyncTraits::Entities getDeletedByDevice(Connection* connection, SyncKind kind, const Taken& taken,
                                                  std::uint32_t upTo = 0);
 
-  // Users go by their user ids, since there may be too many to read at once.
-  static Texts getUpdatedUserIdsByDevice(Connection* connection, std::uint32_t device, bool all = false);
-  static Texts getDeletedUsersByDevice(Connection* connection, std::uint32_t device);
+  // Users go by their user ids, since there may be too many to read at once; in the order of their versions,
+  // so that a terminal which took only some of them need not be sent these again.
+  struct DueUser {
+    std::string id;
+    std::uint32_t version;
+  };
+  static std::vector<DueUser> getUpdatedUsers(Connection* connection, std::optional<std::uint32_t> taken);
+  static Texts getDeletedUsers(Connection* connection, std::optional<std::uint32_t> taken);
   // As terminals need them: with the access groups of their user groups among their own.
   static std::vector<data::UserPtr> getUsers(Connection* connection, const Texts& ids);
 
   // Doors that the device must forget, as it is told first.
-  static std::vector<data::DoorPtr> getRemovalJobToSyncByDevice(Connection* connection, std::uint32_t device,
+  static std::vector<data::DoorPtr> getRemovalJobToSyncByDevice(Connection* connection, const Taken& taken,
                                                                 std::uint32_t upTo);
   static bool insertRemovalJob(Connection* connection, std::int64_t door, std::uint32_t device);
 };

@@ -23,12 +23,15 @@ class SyncStoreTest : public StoreTest {
     data::Schedule schedule;
     EXPECT_TRUE(ScheduleHelper::createSchedule(con, schedule));
   }
+  Taken taken(SyncKind kind, std::uint32_t device) {
+    return SyncHelper::getTaken(con, kind, {device}).front();
+  }
   // The ids of the rows that the terminal is sent, and of those that it deletes.
   std::string due(SyncKind kind, std::uint32_t device, std::uint32_t upTo = 0) {
     std::string ids;
-    for (const auto& entity : SyncHelper::getUpdatedByDevice(con, kind, device, upTo))
+    for (const auto& entity : SyncHelper::getUpdatedByDevice(con, kind, taken(kind, device), upTo))
       ids += std::to_string(entity->getValueInt(0)) + " ";
-    for (const auto& entity : SyncHelper::getDeletedByDevice(con, kind, device, upTo))
+    for (const auto& entity : SyncHelper::getDeletedByDevice(con, kind, taken(kind, device), upTo))
       ids += "-" + std::to_string(entity->getValueInt(0)) + " ";
     return ids;
   }
@@ -83,6 +86,21 @@ TEST_F(SyncStoreTest, VersionsStartAnew) {
   EXPECT_EQ(table("SELECT DEVID FROM T_LSTSYNSTA"), "");
 }
 
+TEST_F(SyncStoreTest, AnAnswerCountsOnlyForWhatTheTerminalStillHas) {
+  createSchedule();
+  createSchedule();
+  const SyncKind kind = SyncKind::Schedules;
+  const auto before = SyncHelper::getTaken(con, kind, {7, 8});
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {8}, {})) << "emptied while its answer was on the way";
+  EXPECT_FALSE(SyncHelper::took(con, kind, before, 2));
+  EXPECT_EQ(taken(kind, 7).version, 2u);
+  EXPECT_EQ(taken(kind, 8).version, std::nullopt);
+  ASSERT_TRUE(SyncHelper::took(con, kind, {before[0]}, 1));
+  EXPECT_EQ(taken(kind, 7).version, 2u) << "an earlier answer that comes late";
+  ASSERT_TRUE(SyncHelper::resetLastSyncStatus(con, {}));
+  EXPECT_FALSE(SyncHelper::took(con, kind, {before[0]}, 2));
+}
+
 TEST_F(SyncStoreTest, DoorsGoToTheTerminalThatServesThem) {
   const auto door = [](const std::string& device) {
     return data::fromJson<data::Door>(parseJson(R"({"door_group_id":{"id":"1"},"entry_device_id":{"id":")" +
@@ -107,10 +125,11 @@ TEST_F(SyncStoreTest, DoorsGoToTheTerminalThatServesThem) {
   EXPECT_EQ(due(kind, 7), "");
   EXPECT_EQ(due(kind, 8), "3 -2 ");
   const std::uint32_t removal = SyncHelper::getLastVersion(con, SyncKind::RemovalJobs);
-  ASSERT_EQ(SyncHelper::getRemovalJobToSyncByDevice(con, 7, removal).size(), 1u);
-  EXPECT_TRUE(SyncHelper::getRemovalJobToSyncByDevice(con, 8, removal).empty());
+  ASSERT_EQ(SyncHelper::getRemovalJobToSyncByDevice(con, taken(SyncKind::RemovalJobs, 7), removal).size(),
+            1u);
+  EXPECT_TRUE(SyncHelper::getRemovalJobToSyncByDevice(con, taken(SyncKind::RemovalJobs, 8), removal).empty());
   ASSERT_TRUE(SyncHelper::setLastVersion(con, SyncKind::RemovalJobs, {7}, removal));
-  EXPECT_TRUE(SyncHelper::getRemovalJobToSyncByDevice(con, 7, removal).empty());
+  EXPECT_TRUE(SyncHelper::getRemovalJobToSyncByDevice(con, taken(SyncKind::RemovalJobs, 7), removal).empty());
 }
 
 TEST_F(SyncStoreTest, UsersGoWithTheRightsOfTheirGroups) {
@@ -127,13 +146,15 @@ TEST_F(SyncStoreTest, UsersGoWithTheRightsOfTheirGroups) {
   EXPECT_EQ(users[1]->getAccessGroup().size(), 2u);
 
   ASSERT_TRUE(UserHelper::removeUsers(con, {"5"}, ""));
-  EXPECT_EQ(SyncHelper::getUpdatedUserIdsByDevice(con, 7), (Texts{"1", "6"}));
-  EXPECT_EQ(SyncHelper::getDeletedUsersByDevice(con, 7), Texts{"5"});
+  const auto updated = SyncHelper::getUpdatedUsers(con, {});
+  ASSERT_EQ(updated.size(), 2u);
+  EXPECT_EQ(updated[0].id + updated[1].id, "16");
+  EXPECT_EQ(SyncHelper::getDeletedUsers(con, {}), Texts{"5"});
   ASSERT_TRUE(SyncHelper::setLastVersion(con, SyncKind::Users, {7},
                                          SyncHelper::getLastVersion(con, SyncKind::Users)));
-  EXPECT_TRUE(SyncHelper::getUpdatedUserIdsByDevice(con, 7).empty());
-  EXPECT_TRUE(SyncHelper::getDeletedUsersByDevice(con, 7).empty());
-  EXPECT_EQ(SyncHelper::getUpdatedUserIdsByDevice(con, 7, true), (Texts{"1", "6"}));
+  const auto version = taken(SyncKind::Users, 7).version;
+  EXPECT_TRUE(SyncHelper::getUpdatedUsers(con, version).empty());
+  EXPECT_TRUE(SyncHelper::getDeletedUsers(con, version).empty());
   EXPECT_EQ(behind(SyncKind::Users), Devices{8});
 }
 

@@ -13,61 +13,74 @@ using quorvex::ptree;
 using quorvex::database::DeviceHelper;
 using quorvex::database::SyncHelper;
 using quorvex::database::SyncKind;
-using quorvex::database::syncKinds;
 using quorvex::database::SyncTraits;
-using Devices = SyncHelper::Devices;
+using quorvex::database::Taken;
 using PacketCodes = std::vector<DeviceRequest::PacketCode>;
 
 namespace {
 
-// The terminals that were sent such frames and took all of them.
-template <class Counts>
-Devices succeeded(const PacketCodes& codes, Counts counts) {
-  std::map<std::uint32_t, bool> took;
-  for (const auto& [device, command, code] : codes)
-    if (counts(command)) took.insert({device, true}).first->second &= code == 0;
-  Devices devices;
-  for (const auto& [device, all] : took)
-    if (all) devices.push_back(device);
+std::map<std::uint32_t, PacketCodes> byDevice(const PacketCodes& codes) {
+  std::map<std::uint32_t, PacketCodes> devices;
+  for (const auto& code : codes) devices[code.device].push_back(code);
   return devices;
 }
 
-Devices succeeded(const PacketCodes& codes) {
-  return succeeded(codes, [](std::uint16_t) { return true; });
+// What becomes of the frames to each device as a whole.
+Outcome outcomeOf(const PacketCodes& codes) {
+  Outcome outcome;
+  for (const auto& [device, command, code] : codes) {
+    int& first = outcome.insert({device, 0}).first->second;
+    if (first == 0) first = code;
+  }
+  return outcome;
 }
 
-// A version is recorded only for terminals that took everything of its kind; what one refused stays due.
-void record(SyncKind kind, const Devices& devices, const ptree& known, const std::string& path) {
-  const auto version = known.get_optional<std::uint32_t>(path);
-  if (version && !devices.empty()) SyncHelper::setLastVersion(connection(), kind, devices, *version);
+bool isOfKind(std::uint16_t command, SyncKind kind) {
+  // Lost doors are deleted like others.
+  const SyncTraits& traits = traitsOf(kind == SyncKind::RemovalJobs ? SyncKind::Doors : kind);
+  return command == traits.command || command == traits.command + 2 ||
+         (kind == SyncKind::AccessGroups && command == QX2_CMD_SET_ACCESS_GROUP_MEMBERS);
 }
 
-void completeSync(const DeviceRequest& request, const PacketCodes& codes) {
-  const ptree& known = request.parameter();
-  for (const SyncKind kind : syncKinds) {
-    const SyncTraits& traits = traitsOf(kind);
-    const Devices devices = succeeded(codes, [&](std::uint16_t command) {
-      return command == traits.command || command == traits.command + 2 ||
-             (kind == SyncKind::AccessGroups && command == QX2_CMD_SET_ACCESS_GROUP_MEMBERS);
-    });
-    // Alone, a kind has the notes for itself.
-    const std::string path =
-        request.task()->command() == traits.syncTask ? "" : traits.name + std::string(".");
-    record(kind, devices, known, path + "version");
-    if (kind == SyncKind::Doors)
-      record(SyncKind::RemovalJobs, devices, known, path + "version_for_removal_job");
+// The version up to which a terminal has everything now. Where it refused something of which nothing can be
+// said, it is no further than before.
+std::optional<std::uint32_t> reached(const SyncGoal& goal, const PacketCodes& frames) {
+  std::size_t portion = 0;
+  for (const auto& [device, command, code] : frames) {
+    if (!isOfKind(command, goal.kind)) continue;
+    const std::uint32_t lowest = command == QX2_CMD_SET_USER ? goal.portions.at(portion++) : 0;
+    if (code == 0) continue;
+    return lowest == 0 ? std::nullopt : std::optional(std::min(goal.version, lowest - 1));
+  }
+  return goal.version;
+}
+
+// Also for terminals that were sent nothing, since they lacked nothing of that kind.
+void recordGoals(const DeviceRequest& request, const std::map<std::uint32_t, PacketCodes>& frames,
+                 Outcome& outcome) {
+  for (const SyncGoal& goal : request.goals) {
+    std::map<std::uint32_t, std::vector<Taken>> versions;
+    for (const Taken& before : goal.before) {
+      outcome.insert({before.device, 0});
+      const auto sent = frames.find(before.device);
+      if (const auto version = reached(goal, sent == frames.end() ? PacketCodes() : sent->second))
+        versions[*version].push_back(before);
+    }
+    for (const auto& [version, devices] : versions)
+      SyncHelper::took(connection(), goal.kind, devices, version);
   }
 }
 
-// Without notes the building of frames broke off, and the task keeps the code that says why.
-void completeSyncAll(const DeviceRequest& request, const PacketCodes& codes) {
-  if (request.parameter().empty()) return;
-  const bool anyFailed = std::any_of(codes.begin(), codes.end(),
-                                     [](const DeviceRequest::PacketCode& each) { return each.code != 0; });
-  const bool anyLeftOut = request.task()->parameter().get("DeviceCollectionExcluded.total", 0) != 0;
-  request.task()->setResponseCode(anyFailed || anyLeftOut ? 1 : 0);
-  if (request.parameter().get("InitialUpdate", false))
-    for (const std::uint32_t device : succeeded(codes)) DeviceHelper::setUpdateCount(connection(), device, 1);
+void completeSyncAll(const DeviceRequest& request, const Outcome& outcome) {
+  if (request.brokeOff) return;  // the task's code says why
+  ServiceTask& task = *request.task();
+  const bool allGood =
+      std::all_of(outcome.begin(), outcome.end(), [](const auto& each) { return each.second == 0; });
+  const bool anyLeftOut = task.parameter().get("DeviceCollectionExcluded.total", 0) != 0;
+  task.setResponseCode(allGood && !anyLeftOut ? 0 : 1);
+  for (const auto& [device, code] : outcome)
+    if (code == 0 && DeviceHelper::needToSyncDevice(connection(), device))
+      DeviceHelper::setUpdateCount(connection(), device, 1);
 }
 
 void addAnswers(const PacketCodes& codes, ServiceTask& task) {
@@ -86,32 +99,23 @@ void addAnswers(const PacketCodes& codes, ServiceTask& task) {
 
 }  // namespace
 
-Devices completeTask(const DeviceRequest& request, const DeviceConnectionManager& links) {
+bool recordsWhatItDid(const DeviceRequest& request) {
+  return !request.goals.empty() || concernsRecords(request.task()->command()) ||
+         request.task()->command() == TASK_UPDATE_DEVICE;
+}
+
+Outcome completeTask(const DeviceRequest& request, const DeviceConnectionManager& links) {
   ServiceTask& task = *request.task();
   const PacketCodes codes = request.packetCodes();
   addAnswers(codes, task);
-  switch (task.command()) {
-    case TASK_SYNC_ALL:
-      completeSyncAll(request, codes);
-      [[fallthrough]];
-    case TASK_SYNC_USER:
-    case TASK_SYNC_ACCESS_GROUP:
-    case TASK_SYNC_USER_ACCESS_GROUP:
-    case TASK_SYNC_ACCESS_LEVEL:
-    case TASK_SYNC_DOOR:
-    case TASK_SYNC_SCHEDULE:
-    case TASK_SYNC_HOLIDAY_GROUP:
-    case TASK_SYNC_BLACKLIST:
-      completeSync(request, codes);
-      return succeeded(codes);
-    case TASK_FACTORY_RESET_DEVICE:
-      return succeeded(codes);
-    case TASK_IMPORT_USERS_FROM_DEVICE:
-      return links.getConnectedDevices();
-    case TASK_FINGERPRINT_FORMAT_CHANGED:
-      // Their users are gone, so they are to be sent all of them.
-      if (const Devices devices = succeeded(codes); !devices.empty())
-        SyncHelper::setLastVersion(connection(), SyncKind::Users, devices, std::nullopt);
+  if (concernsRecords(task.command())) {
+    Outcome outcome = outcomeOf(codes);
+    recordGoals(request, byDevice(codes), outcome);
+    if (task.command() == TASK_SYNC_ALL) completeSyncAll(request, outcome);
+    return outcome;
   }
-  return {};
+  if (task.command() != TASK_IMPORT_USERS_FROM_DEVICE) return {};
+  Outcome outcome;  // all of them lack the new users
+  for (const std::uint32_t device : links.getConnectedDevices()) outcome[device] = 0;
+  return outcome;
 }

@@ -3,6 +3,11 @@
 #include "service/device/device_connection_manager.h"
 #include "service/device/device_request.h"
 
+// The devices whose status may have changed, each with the code of its first frame that failed, or 0.
+using Outcome = std::map<std::uint32_t, int>;
+
 // The last step of a task whose frames have all ended: notes in the database what the terminals have now, and
-// adds to the result what each of them answered. The status of the devices that it returns may have changed.
-std::vector<std::uint32_t> completeTask(const DeviceRequest& request, const DeviceConnectionManager& links);
+// adds to the result what each of them answered.
+Outcome completeTask(const DeviceRequest& request, const DeviceConnectionManager& links);
+// Whether that writes to the database.
+bool recordsWhatItDid(const DeviceRequest& request);

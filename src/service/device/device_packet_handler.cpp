@@ -236,13 +236,6 @@ int storeConfiguration(ptree found) {
         log(Warning, "SYS") << "failed to store the configuration of device " << id << ": " << name;
     }
   notifyConfiguration(id);
-  if (!DeviceHelper::needToSyncDevice(connection(), id)) return 0;
-
-  ptree parameter, row;
-  row.put("id", id);
-  parameter.put_child("DeviceCollection.rows", ptree()).push_back({"", row});
-  parameter.put("SyncOption.InitialUpdate", true);
-  postTask(TASK_SYNC_ALL, parameter);
   return 0;
 }
 

@@ -1,6 +1,7 @@
 #include "common/configuration.h"
 #include "common/logger.h"
 #include "database/device_helper.h"
+#include "database/sync_helper.h"
 #include "monitoring/event_manager.h"
 #include "service/device/device_connection.h"
 #include "service/device/device_service.h"
@@ -14,8 +15,13 @@ using quorvex::Configuration;
 using quorvex::ptree;
 using quorvex::data::Device;
 using quorvex::database::DeviceHelper;
+using quorvex::database::SyncHelper;
 
 // Terminals come and go
+
+void DeviceService::refreshStatus(std::uint32_t device, const ptree& notice) {
+  records_.post([this, device, notice] { updateDeviceStatus(links_, device, notice); });
+}
 
 void DeviceService::statusChanged(const DeviceConnectionPtr& link, int status) {
   try {
@@ -41,11 +47,11 @@ void DeviceService::handleReadyStatus(const DeviceConnectionPtr& link, bool firs
     ptree notice;
     notice.put("device_type_id.id", link->type());
     notice.put("lan.connection_mode", link->dialled() ? 0 : 1);
-    updateDeviceStatus(links_, id, notice);
+    refreshStatus(id, notice);
     const auto slaves = first ? DeviceHelper::getSlaveDevices(connection(), id) : DeviceHelper::Devices();
     for (const auto& slave : slaves) {
       const std::uint32_t slaveId = slave->getValueInt(Device::_DEVICE_ID);
-      if (links_.addRs485Session(slaveId, id)) updateDeviceStatus(links_, slaveId);
+      if (links_.addRs485Session(slaveId, id)) refreshStatus(slaveId);
     }
   } catch (...) {
     codeOfException();
@@ -62,7 +68,7 @@ void DeviceService::handleClosedStatus(const DeviceConnectionPtr& link) {
     completeIfDone(request);
   }
   for (const std::uint32_t device : links_.removeLink(link))
-    if (DeviceHelper::stillExist(connection(), device)) updateDeviceStatus(links_, device);
+    if (DeviceHelper::stillExist(connection(), device)) refreshStatus(device);
 }
 
 // Answers
@@ -97,7 +103,7 @@ void DeviceService::received(const packet_ptr& part, const DeviceConnectionPtr& 
       case QX2_CMD_GET_USER:
         return user_.post(work);
       default:
-        return work();
+        return request->task()->command() == TASK_UPDATE_DEVICE ? records_.post(work) : work();
     }
   }
   log(Debug, "NET") << "nobody waits for: " << part->str();
@@ -191,15 +197,24 @@ void DeviceService::handleLineEvent(std::uint32_t master, const QX2Event& event)
   const bool slave = device != master && DeviceHelper::getParentDeviceId(connection(), device) == master;
   if (slave && event.code == SLAVE_CONNECTED) {
     links_.addRs485Session(device, master);
-    updateDeviceStatus(links_, device);
+    refreshStatus(device);
   } else if (slave && event.code == SLAVE_DISCONNECTED) {
     links_.removeRs485Session(device);
-    updateDeviceStatus(links_, device);
+    refreshStatus(device);
   } else if (event.code == CONFIGURATION_RESET && (slave || device == master)) {
-    const auto slaves = DeviceHelper::getSlaveDevicesByParent(connection(), device);
-    if (!slaves.empty()) DeviceHelper::deleteDevice(connection(), slaves);
-    links_.removeSlaves(device);
-    DeviceHelper::resetDevices(connection(), {device});
-    notifyConfiguration(device);
+    // What is written of this must outlast a pulled plug: else the terminal stays empty.
+    synchronisation_.post([this, device] { handleReset(device); });
   }
+}
+
+// The terminal has lost its settings, its slaves and all records.
+void DeviceService::handleReset(std::uint32_t device) {
+  const auto slaves = DeviceHelper::getSlaveDevicesByParent(connection(), device);
+  if (!slaves.empty()) DeviceHelper::deleteDevice(connection(), slaves);
+  links_.removeSlaves(device);
+  DeviceHelper::resetDevices(connection(), {device});
+  SyncHelper::resetLastSyncStatus(connection(), {device});
+  notifyConfiguration(device);
+  late_.noticed(device);
+  bringUpToDate();
 }

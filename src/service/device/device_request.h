@@ -8,12 +8,23 @@
 #include <set>
 #include <vector>
 
+#include "database/sync_helper.h"
 #include "service/protocol/packet.h"
 #include "service/service_task.h"
 
 class DeviceConnection;
 class DeviceRequest;
 using DeviceRequestPtr = std::shared_ptr<DeviceRequest>;
+
+// What terminals have of a kind once they have taken all frames of it that a request sends them.
+struct SyncGoal {
+  quorvex::database::SyncKind kind;
+  std::uint32_t version;
+  std::vector<quorvex::database::Taken> before;
+  // Of users, the lowest version in each of their frames: with the third one refused, a terminal has all
+  // below.
+  std::vector<std::uint32_t> portions{};
+};
 
 // One operation on one or more terminals: the frames to send, and what became of each. Every frame ends once:
 // answered, refused, or given up because no answer came or its link went away.
@@ -28,10 +39,8 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   bool broadcast = false;                   // any number of terminals may answer, until the time is over
   bool openConnection = false;              // no frame: a link to the task's "Device" is the answer
   std::vector<std::uint32_t> closeDevices;  // terminals whose links end with the request
-
-  // The command's own notes for its last step; set before the last frame is pushed.
-  void setParameter(quorvex::ptree tree) { parameter_.swap(tree); }
-  const quorvex::ptree& parameter() const { return parameter_; }
+  std::vector<SyncGoal> goals;              // complete before the request can be
+  bool brokeOff = false;                    // not all of its frames could be built
 
   // Adds a frame for the device. It is used up: for another device there are shared ones.
   virtual void pushRequestPacket(std::uint32_t device, const packet_ptr& frame);
@@ -109,7 +118,6 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   void putTaskCode(int code);
 
   const ServiceTaskPtr task_;
-  quorvex::ptree parameter_;
 
   mutable std::mutex mutex_;  // guards what follows, and the task
   std::vector<Frame> frames_;

@@ -15,6 +15,7 @@ using quorvex::Configuration;
 using quorvex::ptree;
 using quorvex::data::Device;
 using quorvex::database::DeviceHelper;
+using quorvex::database::SyncHelper;
 
 DeviceService::DeviceService(std::chrono::milliseconds second) : second_(second) {
   tasks_.callback = [this](const DeviceRequestPtr& request, const packet_ptr& frame, int code) {
@@ -38,6 +39,9 @@ void DeviceService::start() {
   log_.start(1);
   log_.post([] { quorvex::database::ConnectionManager::get()->allowLoss(); });  // events are fetched again
   user_.start(1);
+  records_.start(1);
+  // What a pulled plug takes of this is asked or sent again.
+  records_.post([] { quorvex::database::ConnectionManager::get()->allowLoss(); });
   ServiceManager::instance()->registerService(shared_from_this());
   // Only now: a terminal that is ready has the service post tasks to itself.
   links_.accept();
@@ -50,6 +54,7 @@ void DeviceService::stop() {
   main_.stop();
   log_.stop();
   user_.stop();
+  records_.stop();
   links_.stop();
   udp_.stop();
   pending_.clear();
@@ -59,10 +64,11 @@ void DeviceService::stop() {
 // Tasks
 
 void DeviceService::request(ServiceTaskPtr task) {
-  const int command = task->command();
   const auto work = [this, task] { handleTaskRequest(task); };
-  if ((command >= TASK_SYNC_ALL && command <= TASK_SYNC_BLACKLIST) || command == TASK_EXPORT_USERS_TO_DEVICE)
+  if (concernsRecords(task->command()))
     synchronisation_.post(work);
+  else if (task->command() == TASK_REFRESH_DEVICE_STATUS)
+    records_.post(work);
   else
     main_.post(work);
 }
@@ -96,14 +102,18 @@ void DeviceService::handleTaskRequest(const ServiceTaskPtr& task) {
         if (task->requester() == id()) logTasks_[idOf(task->parameter(), "Device.id")] = task->sequence();
         break;
       }
+      case TASK_SYNC_ALL:
+        if (task->requester() == id() && !fillInLateTerminals(*task)) return;
+        break;
     }
     if (tasks_.handleCallbackTask(task)) return;
     request = tasks_.handleTask(task);
+    if (request && request->goals.empty() && concernsRecords(task->command())) noteLosses(*request);
   } catch (...) {
     task->setResponseCode(codeOfException());
     request = nullptr;
   }
-  if (request && (request->openConnection || !request->isEmpty()))
+  if (request && (request->openConnection || !request->isEmpty() || !request->goals.empty()))
     sendRequest(request);
   else
     ServiceManager::instance()->postResponse(task);
@@ -134,11 +144,12 @@ void DeviceService::taskRestoreConnection() {
     if (known && session.link->status() == DeviceConnection::Waiting)
       statusChanged(session.link, DeviceConnection::Ready);
     if (!known && session.link->expel()) {
-      for (const std::uint32_t slave : links_.removeSlaves(session.link->id()))
-        updateDeviceStatus(links_, slave);
-      updateDeviceStatus(links_, session.link->id());
+      for (const std::uint32_t slave : links_.removeSlaves(session.link->id())) refreshStatus(slave);
+      refreshStatus(session.link->id());
     }
   }
+  noticeLateTerminals();
+  bringUpToDate();
   std::set<std::uint32_t> unstored;
   {
     const std::lock_guard<std::mutex> lock(mutex_);
@@ -167,7 +178,7 @@ void DeviceService::transmit(const DeviceRequestPtr& request) {
     return links_.connect(idOf(device), device.get("lan.ip", ""), device.get("lan.device_port", 0),
                           [this, request](int code) {
                             request->setTaskCode(code);
-                            completion_.post([this, request] { handleRequestComplete(request); });
+                            complete(request);
                           });
   }
   if (request->udp) {
@@ -195,6 +206,7 @@ void DeviceService::callbackTaskHandler(const DeviceRequestPtr& request, const p
   }
   if (code != 0) {
     log(Info, "SYS") << "callback task error : " << code;
+    request->brokeOff = true;
     request->setTaskCode(code);
     request->failAll(1003);
   }
@@ -203,7 +215,11 @@ void DeviceService::callbackTaskHandler(const DeviceRequestPtr& request, const p
 
 void DeviceService::completeIfDone(const DeviceRequestPtr& request) {
   if (request->allRefused()) request->setTaskCode(1001);
-  if (request->isComplete()) completion_.post([this, request] { handleRequestComplete(request); });
+  if (request->isComplete()) complete(request);
+}
+
+void DeviceService::complete(const DeviceRequestPtr& request) {
+  (recordsWhatItDid(*request) ? records_ : main_).post([this, request] { handleRequestComplete(request); });
 }
 
 std::vector<DeviceRequestPtr> DeviceService::pendingRequests() const {
@@ -220,7 +236,7 @@ void DeviceService::watch(const DeviceRequestPtr& request, std::chrono::millisec
     if (!request) return;
     // When the server has been busy, what came in time is still to be read.
     if (std::chrono::steady_clock::now() - due > second_) return watch(request, second_);
-    completion_.post([this, request] { handleRequestTimeout(request); });
+    handleRequestTimeout(request);
   });
 }
 
@@ -238,7 +254,7 @@ void DeviceService::handleRequestTimeout(const DeviceRequestPtr& request) {
     log(Warning, "SYS") << "request timeout: " << request->str();
     request->failAll(1003);
   }
-  handleRequestComplete(request);
+  complete(request);
 }
 
 void DeviceService::handleRequestComplete(const DeviceRequestPtr& request) {
@@ -249,19 +265,75 @@ void DeviceService::handleRequestComplete(const DeviceRequestPtr& request) {
     pending_.erase(request->sequence());
   }
   const ServiceTaskPtr& task = request->task();
-  std::vector<std::uint32_t> changed;
+  Outcome outcome;
   try {
-    changed = completeTask(*request, links_);
+    outcome = completeTask(*request, links_);
   } catch (...) {
     task->setResponseCode(codeOfException());
   }
   ServiceManager::instance()->postResponse(task);
-  // It may be a thousand devices: whoever opens a door now does not wait for them.
-  for (const std::uint32_t device : changed)
-    statuses_.post([this, device] { updateDeviceStatus(links_, device); });
+  // It may be a thousand devices: the operator does not wait for them.
+  for (const auto& [device, code] : outcome) refreshStatus(device);
+  noteProgress(*request, outcome);
   for (const std::uint32_t device : request->closeDevices) {
     log(Debug, "NET") << "close connection: " << device;
     const DeviceSession session = links_.findSession(device);
     if (session.link) session.link->close();
   }
+}
+
+// Terminals that are behind
+
+void DeviceService::noteProgress(const DeviceRequest& request, const Outcome& outcome) {
+  const ServiceTask& task = *request.task();
+  if (task.command() == TASK_UPDATE_DEVICE) late_.returned(idOf(task.parameter(), "Device.id"));
+  if (task.command() == TASK_FINGERPRINT_FORMAT_CHANGED) postTask(TASK_SYNC_USER, {});
+  if (!recordsWhatItDid(request)) return;
+
+  const bool ours = task.requester() == id();
+  for (const auto& [device, code] : outcome) {
+    if (request.goals.empty())
+      late_.noticed(device);  // it was emptied
+    else if (code == 0)
+      late_.succeeded(device);
+    else if (code != 1001)
+      late_.failed(device, code != 1003, ours);
+    else if (links_.isConnectedDevice(device))
+      late_.returned(device);  // while this was sent over its last link
+  }
+  bringUpToDate();
+}
+
+// One task for all of them, which they share with those that come until its turn.
+void DeviceService::bringUpToDate() {
+  if (!late_.anyDue() || lateAreAsked_.exchange(true)) return;
+  const auto task = ServiceTask::createTask(TASK_SYNC_ALL);
+  task->setRequester(id());
+  request(task);
+}
+
+// For what nobody has told them of. Who is being sent something just now may take it yet.
+void DeviceService::noticeLateTerminals() {
+  std::set<std::uint32_t> busy;
+  for (const DeviceRequestPtr& request : pendingRequests())
+    for (const auto& [device, command, code] : request->packetCodes()) busy.insert(device);
+  for (const std::uint32_t device : DeviceHelper::getDevicesWithStatus(connection(), 2))
+    if (links_.isConnectedDevice(device) && busy.count(device) == 0) late_.noticed(device);
+}
+
+// False when there is none. People who are only on a terminal wait there for their import, so it is never
+// emptied.
+bool DeviceService::fillInLateTerminals(ServiceTask& task) {
+  lateAreAsked_ = false;
+  const bool withUsers = Configuration::instance().userSyncMethod() == 1;
+  ptree parameter;
+  ptree& rows = parameter.put_child("DeviceCollection.rows", ptree());
+  for (const std::uint32_t device : late_.takeDue()) {
+    const bool behind = DeviceHelper::needToSyncDevice(connection(), device) ||
+                        SyncHelper::haveDataToSync(connection(), device, withUsers);
+    if (behind && links_.isConnectedDevice(device)) rows.push_back({"", ptree()})->second.put("id", device);
+  }
+  const bool any = !rows.empty();
+  task.setParameter(std::move(parameter));
+  return any;
 }

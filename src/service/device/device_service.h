@@ -1,13 +1,16 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <map>
 #include <mutex>
 #include <set>
 
+#include "service/device/device_completion.h"
 #include "service/device/device_connection_manager.h"
 #include "service/device/device_packet_handler.h"
 #include "service/device/device_task_handler.h"
+#include "service/device/late_terminals.h"
 #include "service/device/udp_connection.h"
 #include "service/device/work_lane.h"
 #include "service/service_base.h"
@@ -42,10 +45,17 @@ class DeviceService : public ServiceBase,
   void transmit(const DeviceRequestPtr& request);
   void callbackTaskHandler(const DeviceRequestPtr& request, const packet_ptr& frame, int code);
   void completeIfDone(const DeviceRequestPtr& request);
+  void complete(const DeviceRequestPtr& request);
   void watch(const DeviceRequestPtr& request, std::chrono::milliseconds time);
   void handleRequestTimeout(const DeviceRequestPtr& request);
   void handleRequestComplete(const DeviceRequestPtr& request);
   std::vector<DeviceRequestPtr> pendingRequests() const;
+
+  // Terminals that are behind
+  void noteProgress(const DeviceRequest& request, const Outcome& outcome);
+  void noticeLateTerminals();
+  void bringUpToDate();
+  bool fillInLateTerminals(ServiceTask& task);
 
   // What comes from terminals
   void statusChanged(const DeviceConnectionPtr& link, int status) override;
@@ -53,24 +63,27 @@ class DeviceService : public ServiceBase,
   void packetReceived(const packet_ptr& answer) override;
   void received(const packet_ptr& part, const DeviceConnectionPtr& link);
   void handlePacket(const DeviceRequestPtr& request, const packet_ptr& answer);
+  void refreshStatus(std::uint32_t device, const quorvex::ptree& notice = {});
   void handleReadyStatus(const DeviceConnectionPtr& link, bool first);
   void handleClosedStatus(const DeviceConnectionPtr& link);
   void handleEvent(std::uint32_t device, const packet_ptr& frame);
   void handleLineEvent(std::uint32_t master, const QX2Event& event);
+  void handleReset(std::uint32_t device);
   void uploadLater(std::uint32_t device);
   bool isLastLogTask(const ServiceTask& task) const;
 
   const std::chrono::milliseconds second_;
-  WorkQueue main_, log_, user_;  // first, so that sockets and timers go before them
-  // All that sends rows to terminals: else a slow task could send one after a later task has deleted it.
-  WorkLane synchronisation_{main_};
-  WorkLane completion_{main_};
-  WorkLane statuses_{main_};
+  // First, so that sockets and timers go before them. What is written for terminals is written on records_,
+  // so that no door waits for a busy disk.
+  WorkQueue main_, log_, user_, records_;
+  WorkLane synchronisation_{main_};  // tasks that concern records
 
   DeviceConnectionManager links_{main_, *this};
   UdpConnection udp_{main_, *this};
   DeviceTaskHandler tasks_{links_};
   DevicePacketHandler answers_;
+  LateTerminals late_{60 * second_};
+  std::atomic<bool> lateAreAsked_{false};  // a task is under way to them
 
   mutable std::mutex mutex_;  // guards what follows
   std::map<int, DeviceRequestPtr> pending_;

@@ -24,6 +24,7 @@ using quorvex::database::SyncHelper;
 using quorvex::database::SyncKind;
 using quorvex::database::syncKinds;
 using quorvex::database::SyncTraits;
+using quorvex::database::Taken;
 using quorvex::database::UserHelper;
 using Devices = SyncHelper::Devices;
 using Entities = SyncTraits::Entities;
@@ -63,17 +64,19 @@ Due dueOf(SyncKind kind, const ptree& parameter) {
   return due;
 }
 
+// From here on it counts what the terminals have, not what is recorded while they are being sent the rest.
+// Those that lose everything first have nothing until they have taken all of it.
+SyncGoal goalOf(SyncKind kind, const Due& due, bool clean) {
+  if (clean) SyncHelper::setLastVersion(connection(), kind, due.devices, std::nullopt);
+  return {kind, due.version, SyncHelper::getTaken(connection(), kind, due.devices)};
+}
+
 // The frames of one kind for one terminal.
 class Sender {
  public:
   Sender(SyncKind kind, std::uint32_t device, DeviceRequest& request)
       : kind_(kind), traits_(traitsOf(kind)), device_(device), request_(request) {}
 
-  // Before the terminal is sent everything anew. Should that fail, it counts as never synchronised.
-  void startAnew() {
-    SyncHelper::setLastVersion(connection(), kind_, {device_}, std::nullopt);
-    deleteAll();
-  }
   void deleteAll() { deleteAll(traits_.command + 2); }
   void deleteAll(std::uint16_t command) {
     const packet_ptr frame = packet::createCommandPacket(command, device_);
@@ -123,38 +126,43 @@ class Sender {
   bool anySent_ = false;
 };
 
-void syncRules(SyncKind kind, std::uint32_t device, std::uint32_t version, bool clean, bool members,
+void syncRules(SyncKind kind, const Taken& taken, std::uint32_t version, bool clean, bool members,
                DeviceRequest& request) {
-  Sender sender(kind, device, request);
-  if (clean) sender.startAnew();
-  const Entities updated = SyncHelper::getUpdatedByDevice(connection(), kind, device, version);
+  Sender sender(kind, taken.device, request);
+  if (clean) sender.deleteAll();
+  const Entities updated = SyncHelper::getUpdatedByDevice(connection(), kind, taken, version);
   sender.update(updated);
   if (members && kind == SyncKind::AccessGroups) sender.updateMembers(updated);
-  if (!clean) sender.remove(SyncHelper::getDeletedByDevice(connection(), kind, device, version));
+  if (!clean) sender.remove(SyncHelper::getDeletedByDevice(connection(), kind, taken, version));
 }
 
-void syncDoors(std::uint32_t device, std::uint32_t version, std::uint32_t jobs, bool clean,
-               DeviceRequest& request) {
-  Sender sender(SyncKind::Doors, device, request);
+void syncDoors(const Taken& taken, std::uint32_t version, bool clean, DeviceRequest& request) {
+  Sender sender(SyncKind::Doors, taken.device, request);
   if (clean) {
-    sender.startAnew();
+    sender.deleteAll();
     sender.deleteAll(QX2_CMD_DEL_APB_ZONE);
-  } else if (jobs != 0) {
-    const auto lost = SyncHelper::getRemovalJobToSyncByDevice(connection(), device, jobs);
-    sender.remove({lost.begin(), lost.end()});
   }
-  sender.update(SyncHelper::getUpdatedByDevice(connection(), SyncKind::Doors, device, version));
-  if (!clean) sender.remove(SyncHelper::getDeletedByDevice(connection(), SyncKind::Doors, device, version));
-  if (sender.anySent()) return;
-  // Most terminals have no changed door, and without an answer nobody else would note that they are up to
-  // date.
-  SyncHelper::setLastVersion(connection(), SyncKind::Doors, {device}, version);
-  if (jobs != 0) SyncHelper::setLastVersion(connection(), SyncKind::RemovalJobs, {device}, jobs);
+  sender.update(SyncHelper::getUpdatedByDevice(connection(), SyncKind::Doors, taken, version));
+  if (!clean) sender.remove(SyncHelper::getDeletedByDevice(connection(), SyncKind::Doors, taken, version));
+}
+
+// Doors that terminals have lost to others are told them in jobs with versions of their own.
+void syncLostDoors(const Devices& devices, bool clean, DeviceRequest& request) {
+  const std::uint32_t version = SyncHelper::getLastVersion(connection(), SyncKind::RemovalJobs);
+  if (version == 0) return;
+  const SyncGoal goal{SyncKind::RemovalJobs, version,
+                      SyncHelper::getTaken(connection(), SyncKind::RemovalJobs, devices)};
+  for (const Taken& taken : goal.before) {
+    if (clean) break;  // they lose all of them
+    const auto lost = SyncHelper::getRemovalJobToSyncByDevice(connection(), taken, version);
+    Sender(SyncKind::Doors, taken.device, request).remove({lost.begin(), lost.end()});
+  }
+  request.goals.push_back(goal);
 }
 
 void syncBlacklist(std::uint32_t device, bool clean, DeviceRequest& request) {
   Sender sender(SyncKind::Blacklist, device, request);
-  if (clean) sender.startAnew();
+  if (clean) sender.deleteAll();
   int total = 0;
   Entities entries;
   for (const BlackList& entry : CardHelper::getBlacklists(connection(), {}, 0, 0, total))
@@ -165,26 +173,22 @@ void syncBlacklist(std::uint32_t device, bool clean, DeviceRequest& request) {
 
 }  // namespace
 
-ptree syncKind(SyncKind kind, const ptree& parameter, DeviceRequest& request, bool members) {
+void syncKind(SyncKind kind, const ptree& parameter, DeviceRequest& request, bool members) {
   const bool clean = wantsCleanStart(parameter);
   const Due due = dueOf(kind, parameter);
-  // Doors that a terminal has lost to another one are told it in jobs with versions of their own.
-  const std::uint32_t jobs = kind == SyncKind::Doors && !due.single
-                                 ? SyncHelper::getLastVersion(connection(), SyncKind::RemovalJobs)
-                                 : 0;
-  for (const std::uint32_t device : due.devices) {
-    log(Debug, "SYS") << "sync " << lowerName(kind) << " for device: " << device;
+  if (due.devices.empty()) return;
+  if (kind == SyncKind::Doors && !due.single) syncLostDoors(due.devices, clean, request);
+  const SyncGoal goal = goalOf(kind, due, clean);
+  for (const Taken& taken : goal.before) {
+    log(Debug, "SYS") << "sync " << lowerName(kind) << " for device: " << taken.device;
     if (kind == SyncKind::Doors)
-      syncDoors(device, due.version, jobs, clean, request);
+      syncDoors(taken, due.version, clean, request);
     else if (kind == SyncKind::Blacklist)
-      syncBlacklist(device, clean, request);
+      syncBlacklist(taken.device, clean, request);
     else
-      syncRules(kind, device, due.version, clean, members, request);
+      syncRules(kind, taken, due.version, clean, members, request);
   }
-  ptree result;
-  result.put("version", due.version);
-  if (jobs != 0) result.put("version_for_removal_job", jobs);
-  return result;
+  request.goals.push_back(goal);
 }
 
 // Users
@@ -203,24 +207,31 @@ void pushToAll(std::uint16_t command, std::uint16_t option, const ptree& users, 
     request.pushRequestPacket(device, packet::createSharedPacket(frame));
 }
 
-void pushUsers(const SyncHelper::Texts& ids, Devices devices, bool overwrite, DeviceRequest& request) {
+// Returns the version of the first user of each frame, which is the lowest in it.
+std::vector<std::uint32_t> pushUsers(const std::vector<SyncHelper::DueUser>& due, Devices devices,
+                                     bool overwrite, DeviceRequest& request) {
+  std::vector<std::uint32_t> portions;
   std::future<void> pushing;  // one portion, while the next one is being read
-  for (std::size_t begin = 0; begin < ids.size() && !devices.empty(); begin += USERS_IN_A_FRAME) {
-    const std::size_t end = std::min(begin + USERS_IN_A_FRAME, ids.size());
+  for (std::size_t begin = 0; begin < due.size() && !devices.empty(); begin += USERS_IN_A_FRAME) {
+    const std::size_t end = std::min(begin + USERS_IN_A_FRAME, due.size());
+    SyncHelper::Texts ids;
+    for (std::size_t i = begin; i < end; ++i) ids.push_back(due[i].id);
     const auto users = std::make_shared<ptree>();  // since trees cannot be moved
     ptree& rows = users->put_child("UserCollection", ptree());
-    for (const auto& user : SyncHelper::getUsers(connection(), {ids.begin() + begin, ids.begin() + end}))
+    for (const auto& user : SyncHelper::getUsers(connection(), ids))
       user->save(rows.push_back({"", ptree()})->second);
     log(Debug, "SYS") << "count =" << end;
     if (pushing.valid()) pushing.get();
     const auto lost = [&](std::uint32_t device) { return request.isLost(device); };
     devices.erase(std::remove_if(devices.begin(), devices.end(), lost), devices.end());
     if (rows.empty()) continue;  // deleted meanwhile; a list of none would mean all users
+    portions.push_back(due[begin].version);
     pushing = std::async(std::launch::async, [&, users, devices] {
       pushToAll(QX2_CMD_SET_USER, overwrite, *users, devices, request);
     });
   }
   if (pushing.valid()) pushing.get();
+  return portions;
 }
 
 void pushDeletedUsers(const SyncHelper::Texts& ids, const Devices& devices, DeviceRequest& request) {
@@ -233,47 +244,40 @@ void pushDeletedUsers(const SyncHelper::Texts& ids, const Devices& devices, Devi
 
 }  // namespace
 
-ptree syncUsers(const ptree& parameter, DeviceRequest& request) {
+void syncUsers(const ptree& parameter, DeviceRequest& request) {
   const bool clean = wantsCleanStart(parameter);
   const Due due = dueOf(SyncKind::Users, parameter);
-  if (clean && !due.devices.empty())
-    SyncHelper::setLastVersion(connection(), SyncKind::Users, due.devices, std::nullopt);
+  if (due.devices.empty()) return;
 
   // Terminals that are equally far behind are sent the same frames.
-  std::map<std::optional<std::uint32_t>, Devices> groups;
-  for (const std::uint32_t device : due.devices)
-    groups[SyncHelper::getLastVersionByDevice(connection(), SyncKind::Users, device)].push_back(device);
-  for (const auto& [version, devices] : groups) {
+  std::map<std::optional<std::uint32_t>, SyncGoal> groups;
+  for (const Taken& taken : goalOf(SyncKind::Users, due, clean).before)
+    groups.insert({taken.version, {SyncKind::Users, due.version, {}}}).first->second.before.push_back(taken);
+  for (auto& [version, goal] : groups) {
     log(Debug, "SYS") << "version :" << version.value_or(0);
+    Devices devices;
+    for (const Taken& taken : goal.before) devices.push_back(taken.device);
     if (clean)
       for (const std::uint32_t device : devices) Sender(SyncKind::Users, device, request).deleteAll();
     else
-      pushDeletedUsers(SyncHelper::getDeletedUsersByDevice(connection(), devices.front()), devices, request);
-    pushUsers(SyncHelper::getUpdatedUserIdsByDevice(connection(), devices.front()), devices, true, request);
+      pushDeletedUsers(SyncHelper::getDeletedUsers(connection(), version), devices, request);
+    goal.portions =
+        pushUsers(SyncHelper::getUpdatedUsers(connection(), version), std::move(devices), true, request);
+    request.goals.push_back(goal);
   }
-  ptree result;
-  result.put("version", due.version);
-  return result;
 }
 
 void handleSyncAll(const ptree& parameter, DeviceRequest& request) {
   const ptree* rows = findChild(parameter, "DeviceCollection.rows");
-  if (wantsCleanStart(parameter) && (!rows || !rows->empty()))
-    SyncHelper::resetLastSyncStatus(connection(), rows ? idsOf(*rows) : Devices());
+  // Without a list all terminals are due, once they count as never synchronised.
+  if (wantsCleanStart(parameter) && !rows) SyncHelper::resetLastSyncStatus(connection(), {});
   const bool withUsers = Configuration::instance().userSyncMethod() == 1;
-  ptree result;
-  result.put("InitialUpdate", parameter.get("SyncOption.InitialUpdate", false));
   for (const SyncKind kind : syncKinds) {
     if (kind != SyncKind::Users)
-      result.put_child(traitsOf(kind).name, syncKind(kind, parameter, request, !withUsers));
+      syncKind(kind, parameter, request, !withUsers);
     else if (withUsers)
-      result.put_child(traitsOf(kind).name, syncUsers(parameter, request));
+      syncUsers(parameter, request);
   }
-  request.setParameter(result);
-}
-
-void handleSyncUser(const ptree& parameter, DeviceRequest& request) {
-  request.setParameter(syncUsers(parameter, request));
 }
 
 void handleExportUsersToDevice(const ptree& parameter, DeviceRequest& request) {
@@ -289,14 +293,16 @@ void handleExportUsersToDevice(const ptree& parameter, DeviceRequest& request) {
     devices = DeviceHelper::getAllParentDevices(connection());
   }
 
-  SyncHelper::Texts users;
+  std::vector<SyncHelper::DueUser> users;
   if (const ptree* rows = findChild(parameter, "UserCollection")) {
-    for (const auto& [key, row] : *rows) users.push_back(row.get("user_id", ""));
+    for (const auto& [key, row] : *rows) users.push_back({row.get("user_id", ""), 0});
   } else if (const ptree* query = findChild(parameter, "Query")) {
     SyncHelper::Texts terms;
     if (const ptree* texts = findChild(*query, "query"))
       for (const auto& [key, text] : *texts) terms.push_back(text.data());
-    users = UserHelper::getUserIds(connection(), terms, query->get<std::int64_t>("group_id", 0));
+    for (const auto& id :
+         UserHelper::getUserIds(connection(), terms, query->get<std::int64_t>("group_id", 0)))
+      users.push_back({id, 0});
   }
   pushUsers(users, devices, parameter.get("ExportOption.overwrite", false), request);
 }

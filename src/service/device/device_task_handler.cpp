@@ -98,8 +98,11 @@ DeviceRequestPtr undefined(const DeviceTask& task) {
   return nullptr;
 }
 
-DeviceRequestPtr refreshAll(const DeviceTask& task) {
-  for (const std::uint32_t device : task.links.getConnectedDevices()) updateDeviceStatus(task.links, device);
+// Of one device, or of all that are connected.
+DeviceRequestPtr refreshStatus(const DeviceTask& task) {
+  const std::uint32_t one = idOf(task.parameter(), "Device.id");
+  for (const std::uint32_t device : one ? std::vector{one} : task.links.getConnectedDevices())
+    updateDeviceStatus(task.links, device);
   return nullptr;
 }
 
@@ -164,7 +167,7 @@ const DeviceCommand commands[] = {
     {TASK_SET_FIRE_ALARM, toDevice, QX2_CMD_SET_FIRE_ALARM, 0, 10, fireAlarm},
     {TASK_RUN_ACTION, handleAction, QX2_CMD_RUN_ACTION, 0, 60},
     {TASK_FINGERPRINT_FORMAT_CHANGED, handleFingerprintFormatChanged, 0, 0, 60},
-    {TASK_REFRESH_DEVICE_STATUS, refreshAll},
+    {TASK_REFRESH_DEVICE_STATUS, refreshStatus},
 };
 
 }  // namespace
@@ -181,7 +184,7 @@ DeviceRequestPtr DeviceTaskHandler::handleTask(const ServiceTaskPtr& task) const
 bool DeviceTaskHandler::handleCallbackTask(const ServiceTaskPtr& task) const {
   using Fill = void (*)(const ptree& parameter, DeviceRequest& request);
   const Fill fill = task->command() == TASK_SYNC_ALL                 ? handleSyncAll
-                    : task->command() == TASK_SYNC_USER              ? handleSyncUser
+                    : task->command() == TASK_SYNC_USER              ? syncUsers
                     : task->command() == TASK_EXPORT_USERS_TO_DEVICE ? handleExportUsersToDevice
                                                                      : nullptr;
   if (!fill) return false;

@@ -71,6 +71,11 @@ DeviceRequestPtr handleStartMonitoring(const DeviceTask& task);
 ServiceTaskPtr ownTask(int command, std::uint32_t device, int retry = 0);
 
 // record_tasks.cpp: users and rules
+// Tasks that send records to terminals or take them away. They are done one after another: else a slow one
+// could send a record after a later one has deleted it.
+bool concernsRecords(int task);
+// What the frames are about to take from terminals is no longer theirs.
+void noteLosses(const DeviceRequest& request);
 DeviceRequestPtr handleSync(const DeviceTask& task);
 DeviceRequestPtr handleSyncUserAccessGroup(const DeviceTask& task);
 DeviceRequestPtr handleDelete(const DeviceTask& task);

@@ -31,21 +31,36 @@ void pushForAll(std::uint16_t command, std::uint16_t option, std::uint32_t devic
 
 }  // namespace
 
+bool concernsRecords(int task) {
+  return (task >= TASK_SYNC_ALL && task <= TASK_SYNC_BLACKLIST) ||
+         (task >= TASK_DELETE_ACCESS_GROUP && task <= TASK_DELETE_ALL) || task == TASK_RESET_DEVICE_CONFIG ||
+         task == TASK_FACTORY_RESET_DEVICE || task == TASK_SET_DOOR || task == TASK_DELETE_DEVICE_USERS ||
+         task == TASK_EXPORT_USERS_TO_DEVICE || task == TASK_FINGERPRINT_FORMAT_CHANGED;
+}
+
+void noteLosses(const DeviceRequest& request) {
+  std::map<SyncKind, SyncHelper::Devices> lost;
+  for (const auto& [device, command, code] : request.packetCodes())
+    for (const SyncKind kind : syncKinds)
+      if (command == traitsOf(kind).command + 2 || command == QX2_CMD_RESET_CONFIG)
+        lost[kind].push_back(device);
+  for (const auto& [kind, devices] : lost)
+    SyncHelper::setLastVersion(connection(), kind, devices, std::nullopt);
+}
+
 DeviceRequestPtr handleSync(const DeviceTask& task) {
   const SyncKind kind = kindOf(&SyncTraits::syncTask, task.command.task);
   const DeviceRequestPtr request = task.newRequest();
   if (kind == SyncKind::AccessGroups)
     request->timeout = std::max(1, Configuration::instance().syncAccessGroupTimeout());
-  request->setParameter(syncKind(kind, task.parameter(), *request));
+  syncKind(kind, task.parameter(), *request);
   return request;
 }
 
 DeviceRequestPtr handleSyncUserAccessGroup(const DeviceTask& task) {
   const DeviceRequestPtr request = task.newRequest();
-  ptree result;
-  result.put_child("User", syncUsers(task.parameter(), *request));
-  result.put_child("AccessGroup", syncKind(SyncKind::AccessGroups, task.parameter(), *request));
-  request->setParameter(result);
+  syncUsers(task.parameter(), *request);
+  syncKind(SyncKind::AccessGroups, task.parameter(), *request);
   return request;
 }
 
@@ -68,7 +83,8 @@ DeviceRequestPtr handleDelete(const DeviceTask& task) {
     ptree records;
     ptree& list = records.put_child(key, named ? *named : ptree());
     if (!named)
-      for (const auto& entity : SyncHelper::getDeletedByDevice(connection(), kind, device))
+      for (const auto& entity : SyncHelper::getDeletedByDevice(
+               connection(), kind, SyncHelper::getTaken(connection(), kind, {device}).front()))
         entity->save(list.push_back({"", ptree()})->second);
     const packet_ptr frame = task.newFrame();
     if (!list.empty() && DevicePacketBuilder().build(frame, records, 0))

@@ -103,7 +103,11 @@ DeviceRequestPtr handleRegisterDevice(const DeviceTask& task) {
     if (device == 0) {
       log(Warning, "SYS") << "no device id to register";
     } else if (master != 0) {
-      if (task.links.addRs485Session(device, master)) updateDeviceStatus(task.links, device);
+      if (task.links.addRs485Session(device, master)) {
+        ptree refresh;
+        refresh.put("Device.id", device);
+        postTask(TASK_REFRESH_DEVICE_STATUS, refresh);
+      }
       masters.insert(master);
     } else {
       task.links.connect(device, row.get("lan.ip", ""), row.get("lan.device_port", 0));

@@ -1,0 +1,53 @@
+#include "service/device/late_terminals.h"
+
+#include <algorithm>
+
+void LateTerminals::returned(std::uint32_t device) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  Terminal& terminal = terminals_[device];
+  terminal.late = true;
+  if (!terminal.refused) terminal.until = {};
+}
+
+void LateTerminals::noticed(std::uint32_t device) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  terminals_[device].late = true;
+}
+
+void LateTerminals::failed(std::uint32_t device, bool refused, bool again) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  Terminal& terminal = terminals_[device];
+  terminal.late = true;
+  terminal.refused = refused;
+  if (!again && terminal.alone != terminal.alone.zero()) return;
+  terminal.alone = std::clamp<Clock::duration>(2 * terminal.alone, minute_, 60 * minute_);
+  terminal.until = Clock::now() + terminal.alone;
+}
+
+void LateTerminals::succeeded(std::uint32_t device) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  const auto found = terminals_.find(device);
+  if (found == terminals_.end()) return;
+  if (found->second.late)  // for something else
+    found->second = {true};
+  else
+    terminals_.erase(found);
+}
+
+bool LateTerminals::anyDue() const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  return std::any_of(terminals_.begin(), terminals_.end(), [now = Clock::now()](const auto& each) {
+    return each.second.late && each.second.until <= now;
+  });
+}
+
+std::vector<std::uint32_t> LateTerminals::takeDue() {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  std::vector<std::uint32_t> due;
+  for (auto& [device, terminal] : terminals_) {
+    if (!terminal.late || terminal.until > Clock::now()) continue;
+    terminal.late = false;
+    due.push_back(device);
+  }
+  return due;
+}

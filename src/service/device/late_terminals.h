@@ -1,0 +1,37 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <vector>
+
+// Terminals that lack something of what the site has, whoever noticed it, and when each is sent it next. One
+// that fails is left alone for a minute, and each time after for twice as long, up to an hour.
+class LateTerminals {
+ public:
+  explicit LateTerminals(std::chrono::milliseconds minute) : minute_(minute) {}
+
+  // It has a new link. That ends its time alone, unless it had refused what it was sent.
+  void returned(std::uint32_t device);
+  void noticed(std::uint32_t device);
+  // `again`: it had been left alone for this, and not only been sent something new.
+  void failed(std::uint32_t device, bool refused, bool again);
+  void succeeded(std::uint32_t device);
+
+  bool anyDue() const;
+  std::vector<std::uint32_t> takeDue();  // they are late no more, until somebody says so again
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  struct Terminal {
+    bool late = false;
+    bool refused = false;
+    Clock::duration alone{};  // for how long it was left alone last; zero: its last synchronisation succeeded
+    Clock::time_point until{};
+  };
+
+  const std::chrono::milliseconds minute_;
+  mutable std::mutex mutex_;  // guards terminals_
+  std::map<std::uint32_t, Terminal> terminals_;
+};
