@@ -203,10 +203,12 @@ void plainUsersDue(benchmark::State& state) {
 BENCHMARK(plainUsersDue)->Unit(benchmark::kMicrosecond);
 
 void usersDue(benchmark::State& state) {
-  site();
-  for (auto _ : state)
-    benchmark::DoNotOptimize(
-        SyncHelper::getUsers(site(), SyncHelper::getUpdatedUserIdsByDevice(site(), terminal)));
+  const auto taken = SyncHelper::getTaken(site(), SyncKind::Users, {terminal}).front().version;
+  for (auto _ : state) {
+    SyncHelper::Texts ids;
+    for (const auto& user : SyncHelper::getUpdatedUsers(site(), taken)) ids.push_back(user.id);
+    benchmark::DoNotOptimize(SyncHelper::getUsers(site(), ids));
+  }
 }
 BENCHMARK(usersDue)->Unit(benchmark::kMicrosecond);
 
@@ -219,7 +221,7 @@ BENCHMARK(plainAllUsersDue)->Unit(benchmark::kMicrosecond);
 void allUsersDue(benchmark::State& state) {
   site();
   for (auto _ : state)
-    benchmark::DoNotOptimize(SyncHelper::getUpdatedUserIdsByDevice(site(), terminal, true));
+    benchmark::DoNotOptimize(SyncHelper::getUpdatedUsers(site(), {}));
 }
 BENCHMARK(allUsersDue)->Unit(benchmark::kMicrosecond);
 

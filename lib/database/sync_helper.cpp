@@ -254,7 +254,10 @@ std::vector<SyncHelper::DueUser> SyncHelper::getUpdatedUsers(Connection* connect
 
 SyncHelper::Texts SyncHelper::getDeletedUsers(Connection* connection, std::optional<std::uint32_t> taken) {
   Statement users(connection);
-  users << "SELECT DELUSRID FROM T_USR WHERE DEL = 'Y' AND " << above(connection, SyncKind::Users, taken);
+  // An id that was given anew is only overwritten: should its new user then not arrive, a terminal that had
+  // him already would lose him.
+  users << "SELECT DELUSRID FROM T_USR WHERE DEL = 'Y' AND " << above(connection, SyncKind::Users, taken)
+        << " AND DELUSRID NOT IN (SELECT USRID FROM T_USR WHERE USRID IS NOT NULL)";
   return users.list<std::string>();
 }
 

@@ -1,3 +1,5 @@
+#include <atomic>
+
 #include "device/device_site.h"
 
 // Bringing terminals up to date.
@@ -18,41 +20,47 @@ class DeviceSyncTest : public DeviceSite {
              << ", '-'), ' ') FROM (SELECT * FROM T_LSTSYNSTA ORDER BY DEVID)";
     return versions.value<std::string>();
   }
-  int code(int command, const std::string& parameter = "{}") {
-    const auto task = wait(post(command, parameter));
-    return task ? task->responseCode() : -1;
+  // As the system service does every minute.
+  bool restoreUntil(std::uint32_t device, int status) {
+    const std::string query = "SELECT STA FROM T_DEV WHERE DEVID = " + std::to_string(device);
+    for (const auto end = std::chrono::steady_clock::now() + 30s; std::chrono::steady_clock::now() < end;) {
+      ask(TASK_RESTORE_CONNECTION, "{}");
+      if (number(query) == status) return true;
+      std::this_thread::sleep_for(10ms);
+    }
+    return false;
   }
 };
 
-TEST_F(DeviceSyncTest, SendsUsersInPortionsAndNotesWhoTookThem) {
-  add({200, 300, 400});
+TEST_F(DeviceSyncTest, SendsUsersInPortionsAndGoesOnWhereTheTerminalStopped) {
+  add({200});
   addUsers(1000);  // and the operator who is always there
-  start();
-  TerminalSimulator first(terminal(200)), refusing(terminal(300));
-  ASSERT_TRUE(waitStatus(200, 2) && waitStatus(300, 2));
-  refusing.reply(QX2_CMD_SET_USER, -1);
-
-  const auto task = wait(post(TASK_SYNC_USER, "{}"));
-  ASSERT_TRUE(task);
-  EXPECT_EQ(task->responseCode(), 1002);
-  EXPECT_EQ(task->result().get_child("DeviceResponse.rows").size(), 7u)
-      << "400 is away and gets only one frame";
-  for (const std::uint32_t count : {500, 500, 1}) {
-    const auto frame = first.next(QX2_CMD_SET_USER);
-    ASSERT_TRUE(frame);
-    EXPECT_EQ(frame->getUInt32(QX2_PARAM1), count);
-  }
+  start(10ms);
+  std::atomic<TerminalSimulator*> self{nullptr};
+  std::vector<std::uint32_t> portions;
+  auto options = terminal(200);
+  options.heard = [&](const packet_ptr& frame) {
+    if (frame->getUInt16(QX2_CMD) != QX2_CMD_SET_USER) return;
+    portions.push_back(frame->getUInt32(QX2_PARAM1));
+    while (!self) std::this_thread::yield();
+    const bool full = portions.size() > 1 && portions.size() < 4;
+    self.load()->reply(QX2_CMD_SET_USER, full ? -309 : 0);
+  };
+  TerminalSimulator terminal(options);
+  self = &terminal;
+  EXPECT_TRUE(waitFor("SELECT USR FROM T_LSTSYNSTA WHERE DEVID = 200", 499)) << "two users have version 1";
+  EXPECT_TRUE(restoreUntil(200, 1));
   EXPECT_EQ(recorded("USR"), "200:1000");
+  EXPECT_EQ(portions, (std::vector<std::uint32_t>{500, 500, 1, 500, 1}));
 
   // Only what has changed, and deletions first.
   sql("UPDATE T_USR SET DEL = 'Y', DELUSRID = USRID, USRID = NULL, LSTMOD = 1001 WHERE USRID = '1005';"
       "UPDATE T_USR SET LSTMOD = 1002 WHERE USRID = '1006'");
-  refusing.reply(QX2_CMD_SET_USER, 0);
-  refusing.reply(QX2_CMD_DEL_USER, -1);  // never had that one
-  EXPECT_EQ(code(TASK_SYNC_USER, R"({"DeviceCollection": {"rows": [{"id": 200}, {"id": 300}]}})"), 0);
-  EXPECT_EQ(first.next(QX2_CMD_DEL_USER)->payload().substr(8, 5), std::string("1005\0", 5));
-  EXPECT_EQ(first.next(QX2_CMD_SET_USER)->getUInt32(QX2_PARAM1), 1u);
-  EXPECT_EQ(recorded("USR"), "200:1002 300:1002");
+  terminal.reply(QX2_CMD_DEL_USER, -1);  // never had that one
+  EXPECT_EQ(ask(TASK_SYNC_USER, "{}").substr(0, 2), "0:");
+  EXPECT_EQ(terminal.next(QX2_CMD_DEL_USER)->payload().substr(8, 5), std::string("1005\0", 5));
+  EXPECT_EQ(portions.back(), 1u);
+  EXPECT_EQ(recorded("USR"), "200:1002");
 }
 
 // One row of each kind.
@@ -64,15 +72,13 @@ constexpr const char* RULES = R"(
   INSERT INTO T_HOLGR (HOLGRUID, NM, LSTMOD) VALUES (7, 'Feasts', 16);
 )";
 
-TEST_F(DeviceSyncTest, SendsEverythingInOrderAndLeavesDueWhatATerminalRefused) {
+TEST_F(DeviceSyncTest, BringsATerminalThatIsBackUpToDateAndAsksAgainWhatItRefused) {
   add({200, 300});
   sql(RULES);
-  start();
+  start(10ms);
   TerminalSimulator first(terminal(200)), refusing(terminal(300));
-  ASSERT_TRUE(waitStatus(200, 2) && waitStatus(300, 2));
   refusing.reply(QX2_CMD_SET_SCHEDULE, 256);
-
-  EXPECT_EQ(code(TASK_SYNC_ALL), 1);
+  EXPECT_TRUE(waitStatus(200, 1));
   std::string order;
   for (const auto& frame : first.parts()) {
     const std::string what = DevicePacketParser::what(frame->getUInt16(QX2_CMD)).substr(8);
@@ -81,11 +87,23 @@ TEST_F(DeviceSyncTest, SendsEverythingInOrderAndLeavesDueWhatATerminalRefused) {
   EXPECT_EQ(
       order,
       "SET_USER SET_ACCESS_GROUP SET_ACCESS_LEVEL SET_DOOR SET_SCHEDULE SET_HOLIDAY_GROUP DEL_BLACK_LIST ");
-  EXPECT_EQ(recorded("ACSGR || ' ' || ACSLVL || ' ' || DR || ' ' || SCH || ' ' || HOLGR || ' ' || BLKL"),
-            "200:11 12 14 15 16 1 300:-");
+  EXPECT_TRUE(waitFor("SELECT BLKL FROM T_LSTSYNSTA WHERE DEVID = 300", 1));
   EXPECT_EQ(recorded("ACSGR || ' ' || ACSLVL || ' ' || DR || ' ' || HOLGR || ' ' || BLKL"),
             "200:11 12 14 16 1 300:11 12 14 16 1");
-  EXPECT_TRUE(waitStatus(200, 1));
+  EXPECT_EQ(recorded("SCH"), "200:15 300:-");
+  EXPECT_EQ(number("SELECT STA FROM T_DEV WHERE DEVID = 300"), 2);
+
+  refusing.reply(QX2_CMD_SET_SCHEDULE, 0);
+  EXPECT_TRUE(restoreUntil(300, 1));
+  EXPECT_EQ(recorded("SCH"), "200:15 300:15");
+
+  // Emptied by an operator, it is given everything back.
+  EXPECT_EQ(
+      ask(TASK_DELETE_ALL, R"({"SyncHelper": {"device": {"id": 200}, "access_control": {"schedule": true}}})")
+          .substr(0, 2),
+      "0:");
+  first.next(QX2_CMD_SET_SCHEDULE);
+  EXPECT_TRUE(first.next(QX2_CMD_SET_SCHEDULE));
 }
 
 }  // namespace

@@ -180,8 +180,6 @@ TEST_F(DeviceTaskTest, SendWhatTerminalsLackOfOneKind) {
       {TASK_SYNC_BLACKLIST, "{" + to(200) + "}", "60s\n200 452 1 0 0"},
       {TASK_SYNC_ACCESS_GROUP, "{}", "300s"},
   });
-  EXPECT_EQ(number("SELECT RMJB FROM T_LSTSYNSTA WHERE DEVID = 200"), 1) << "had nothing to take";
-  EXPECT_EQ(number("SELECT IFNULL(RMJB, -1) FROM T_LSTSYNSTA WHERE DEVID = 300"), -1);
 }
 
 }  // namespace

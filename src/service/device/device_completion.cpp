@@ -48,9 +48,10 @@ std::optional<std::uint32_t> reached(const SyncGoal& goal, const PacketCodes& fr
   std::size_t portion = 0;
   for (const auto& [device, command, code] : frames) {
     if (!isOfKind(command, goal.kind)) continue;
-    const std::uint32_t lowest = command == QX2_CMD_SET_USER ? goal.portions.at(portion++) : 0;
+    if (command == QX2_CMD_SET_USER) ++portion;
     if (code == 0) continue;
-    return lowest == 0 ? std::nullopt : std::optional(std::min(goal.version, lowest - 1));
+    if (command != QX2_CMD_SET_USER || portion == 1 || goal.portions[portion - 1] == 0) return {};
+    return std::min(goal.version, goal.portions[portion - 1] - 1);
   }
   return goal.version;
 }

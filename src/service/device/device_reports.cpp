@@ -62,13 +62,14 @@ void DeviceService::handleReadyStatus(const DeviceConnectionPtr& link, bool firs
   if (Configuration::instance().logSyncMethod() == 0) request(ownTask(TASK_UPLOAD_LOG, id));
 }
 
+// The status first: nobody who has an answer from the terminal's last moments sees it as connected.
 void DeviceService::handleClosedStatus(const DeviceConnectionPtr& link) {
+  for (const std::uint32_t device : links_.removeLink(link))
+    if (DeviceHelper::stillExist(connection(), device)) refreshStatus(device);
   for (const DeviceRequestPtr& request : pendingRequests()) {
     request->failLink(link.get(), 1001);
     completeIfDone(request);
   }
-  for (const std::uint32_t device : links_.removeLink(link))
-    if (DeviceHelper::stillExist(connection(), device)) refreshStatus(device);
 }
 
 // Answers

@@ -41,34 +41,30 @@ std::string lowerName(SyncKind kind) {
   return boost::to_lower_copy(std::string(traitsOf(kind).name));
 }
 
-struct Due {
+// What terminals are to have, and what they have now: this counts from here on, whatever is recorded while
+// they are being sent the rest. Those that lose everything first have nothing until they have taken all of
+// it.
+SyncGoal goalOf(SyncKind kind, const ptree& parameter) {
   Devices devices;
-  std::uint32_t version;
-  bool single = false;  // the task names one terminal and a version
-};
-
-Due dueOf(SyncKind kind, const ptree& parameter) {
-  const std::uint32_t version = SyncHelper::getLastVersion(connection(), kind);
-  Due due{{}, version};
+  std::uint32_t upTo = 0xFFFFFFFF;
   if (const ptree* rows = findChild(parameter, "DeviceCollection.rows")) {
-    due.devices = idsOf(*rows);
+    devices = idsOf(*rows);
   } else if (const std::uint32_t device = idOf(parameter, "SyncHelper.device_id")) {
-    // A terminal must not count as having what is still to come.
-    const std::uint32_t upTo = idOf(parameter, "SyncHelper.last_version");
-    due = {{device}, upTo == 0 ? version : std::min(upTo, version), true};
+    devices = {device};
+    if (const std::uint32_t named = idOf(parameter, "SyncHelper.last_version")) upTo = named;
   } else {
-    due.devices = SyncHelper::getDevicesToSync(connection(), kind, version);
+    devices =
+        SyncHelper::getDevicesToSync(connection(), kind, SyncHelper::getLastVersion(connection(), kind));
   }
-  log(Debug, "SYS") << "last " << lowerName(kind) << " version: " << due.version;
-  log(Debug, "SYS") << "num of device to sync: " << due.devices.size();
-  return due;
-}
+  if (wantsCleanStart(parameter) && !devices.empty())
+    SyncHelper::setLastVersion(connection(), kind, devices, std::nullopt);
 
-// From here on it counts what the terminals have, not what is recorded while they are being sent the rest.
-// Those that lose everything first have nothing until they have taken all of it.
-SyncGoal goalOf(SyncKind kind, const Due& due, bool clean) {
-  if (clean) SyncHelper::setLastVersion(connection(), kind, due.devices, std::nullopt);
-  return {kind, due.version, SyncHelper::getTaken(connection(), kind, due.devices)};
+  SyncGoal goal{kind, 0, SyncHelper::getTaken(connection(), kind, devices)};
+  // Read last: when the versions start anew, what the terminals have had before counts no more.
+  goal.version = std::min(upTo, SyncHelper::getLastVersion(connection(), kind));
+  log(Debug, "SYS") << "last " << lowerName(kind) << " version: " << goal.version;
+  log(Debug, "SYS") << "num of device to sync: " << devices.size();
+  return goal;
 }
 
 // The frames of one kind for one terminal.
@@ -147,14 +143,14 @@ void syncDoors(const Taken& taken, std::uint32_t version, bool clean, DeviceRequ
 }
 
 // Doors that terminals have lost to others are told them in jobs with versions of their own.
-void syncLostDoors(const Devices& devices, bool clean, DeviceRequest& request) {
-  const std::uint32_t version = SyncHelper::getLastVersion(connection(), SyncKind::RemovalJobs);
-  if (version == 0) return;
-  const SyncGoal goal{SyncKind::RemovalJobs, version,
-                      SyncHelper::getTaken(connection(), SyncKind::RemovalJobs, devices)};
+void syncLostDoors(const SyncGoal& doors, bool clean, DeviceRequest& request) {
+  Devices devices;
+  for (const Taken& taken : doors.before) devices.push_back(taken.device);
+  SyncGoal goal{SyncKind::RemovalJobs, 0, SyncHelper::getTaken(connection(), SyncKind::RemovalJobs, devices)};
+  goal.version = SyncHelper::getLastVersion(connection(), SyncKind::RemovalJobs);
   for (const Taken& taken : goal.before) {
     if (clean) break;  // they lose all of them
-    const auto lost = SyncHelper::getRemovalJobToSyncByDevice(connection(), taken, version);
+    const auto lost = SyncHelper::getRemovalJobToSyncByDevice(connection(), taken, goal.version);
     Sender(SyncKind::Doors, taken.device, request).remove({lost.begin(), lost.end()});
   }
   request.goals.push_back(goal);
@@ -175,18 +171,18 @@ void syncBlacklist(std::uint32_t device, bool clean, DeviceRequest& request) {
 
 void syncKind(SyncKind kind, const ptree& parameter, DeviceRequest& request, bool members) {
   const bool clean = wantsCleanStart(parameter);
-  const Due due = dueOf(kind, parameter);
-  if (due.devices.empty()) return;
-  if (kind == SyncKind::Doors && !due.single) syncLostDoors(due.devices, clean, request);
-  const SyncGoal goal = goalOf(kind, due, clean);
+  const SyncGoal goal = goalOf(kind, parameter);
+  const bool upToAVersion =
+      !findChild(parameter, "DeviceCollection.rows") && findChild(parameter, "SyncHelper");
+  if (kind == SyncKind::Doors && !upToAVersion) syncLostDoors(goal, clean, request);
   for (const Taken& taken : goal.before) {
     log(Debug, "SYS") << "sync " << lowerName(kind) << " for device: " << taken.device;
     if (kind == SyncKind::Doors)
-      syncDoors(taken, due.version, clean, request);
+      syncDoors(taken, goal.version, clean, request);
     else if (kind == SyncKind::Blacklist)
       syncBlacklist(taken.device, clean, request);
     else
-      syncRules(kind, taken, due.version, clean, members, request);
+      syncRules(kind, taken, goal.version, clean, members, request);
   }
   request.goals.push_back(goal);
 }
@@ -246,13 +242,11 @@ void pushDeletedUsers(const SyncHelper::Texts& ids, const Devices& devices, Devi
 
 void syncUsers(const ptree& parameter, DeviceRequest& request) {
   const bool clean = wantsCleanStart(parameter);
-  const Due due = dueOf(SyncKind::Users, parameter);
-  if (due.devices.empty()) return;
-
+  const SyncGoal all = goalOf(SyncKind::Users, parameter);
   // Terminals that are equally far behind are sent the same frames.
   std::map<std::optional<std::uint32_t>, SyncGoal> groups;
-  for (const Taken& taken : goalOf(SyncKind::Users, due, clean).before)
-    groups.insert({taken.version, {SyncKind::Users, due.version, {}}}).first->second.before.push_back(taken);
+  for (const Taken& taken : all.before)
+    groups.insert({taken.version, {SyncKind::Users, all.version, {}}}).first->second.before.push_back(taken);
   for (auto& [version, goal] : groups) {
     log(Debug, "SYS") << "version :" << version.value_or(0);
     Devices devices;

@@ -1,0 +1,330 @@
+// Two operators change everything while terminals refuse, stall, answer late and come back. In the end each
+// terminal holds what the site has.
+
+#include <atomic>
+#include <random>
+
+#include "device/device_site.h"
+#include "rest/access_group_handler.h"
+#include "rest/access_level_handler.h"
+#include "rest/device_handler.h"
+#include "rest/door_handler.h"
+#include "rest/requests.h"
+#include "rest/schedule_handler.h"
+#include "rest/sync_handler.h"
+#include "rest/user_handler.h"
+#include "service/protocol/device_packet_parser.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using quorvex::ptree;
+
+// Dice that several threads may throw.
+class Dice {
+ public:
+  explicit Dice(unsigned seed) : engine_(seed) {}
+  int operator()(int sides) {  // 0 to sides - 1
+    const std::lock_guard<std::mutex> lock(mutex_);
+    return std::uniform_int_distribution<>(0, sides - 1)(engine_);
+  }
+
+ private:
+  std::mutex mutex_;
+  std::mt19937 engine_;
+};
+
+// Records can be read without a site behind them.
+class AnySite : public StoredData {
+ public:
+  std::optional<QX2User> user(const std::string&) const override { return {}; }
+  bool deviceExists(std::uint32_t) const override { return true; }
+  bool scheduleExists(std::uint32_t) const override { return true; }
+  std::optional<int> deviceType(std::uint32_t) const override { return 1; }
+  std::string deviceTypeName(std::uint32_t) const override { return ""; }
+};
+
+// A terminal that keeps the records that it is sent, by what they are and their ids.
+class KeepingTerminal {
+ public:
+  using Records = std::map<std::string, std::string>;
+
+  KeepingTerminal(std::uint32_t id, Dice& dice) : id_(id), dice_(dice), link_(options()) {}
+
+  int port() const { return link_.listenPort(); }
+  void hangUp() { link_.close(); }  // and the server dials again
+  void setMoody(bool moody) { moody_ = moody; }
+  // References to what the terminal does not have let nobody pass, and are left out.
+  Records records() const {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    Records texts;
+    for (auto [id, record] : records_) {
+      keepHeld(record, "access_groups", "id", "64 ");
+      keepHeld(record, "access_levels", "id", "66 ");
+      keepHeld(record, "access_level_items", "schedule_id.id", "67 ");
+      texts[id] = quorvex::writeJson(record, false);
+    }
+    return texts;
+  }
+
+ private:
+  void keepHeld(ptree& record, const char* list, const char* id, const std::string& kind) const {
+    const auto rows = record.get_child_optional(list);
+    if (!rows) return;
+    for (auto row = rows->begin(); row != rows->end();)
+      row = records_.count(kind + row->second.get(id, "")) ? std::next(row) : rows->erase(row);
+  }
+
+  TerminalSimulator::Options options() {
+    TerminalSimulator::Options options;
+    options.id = id_;
+    options.port = 0;
+    options.listen = true;
+    options.keep = false;
+    options.heard = [this](const packet_ptr& frame) { hear(frame); };
+    return options;
+  }
+
+  // On the link's thread, before it answers.
+  void hear(const packet_ptr& frame) {
+    const std::uint16_t command = frame->getUInt16(QX2_CMD);
+    if (command < QX2_CMD_SET_USER || command > QX2_CMD_DEL_DOOR) return;
+    constexpr int busy = 2;
+    enum { Refuses, Stalls, Forgets, HangsUp, IsLate };
+    const int mood = moody_ ? dice_(60) : -1;
+    link_.reply(command, mood == Refuses ? busy : 0);
+    link_.silent(command, mood == Stalls || mood == Forgets);
+    if (mood == HangsUp) link_.close();
+    if (mood == IsLate) std::this_thread::sleep_for(30ms);
+    // Who may pass also stands with each user.
+    if (mood != Refuses && mood != Stalls && command != QX2_CMD_SET_ACCESS_GROUP_MEMBERS) take(frame);
+  }
+
+  void take(const packet_ptr& frame) {
+    const std::uint16_t command = frame->getUInt16(QX2_CMD);
+    const bool deletion = command % 0x10 == 2;
+    const std::string kind = std::to_string(command / 0x10) + " ";
+    const std::lock_guard<std::mutex> lock(mutex_);
+    if (deletion && frame->getUInt16(QX2_OPTION) == 1) {
+      for (auto record = records_.begin(); record != records_.end();)
+        record = record->first.rfind(kind, 0) == 0 ? records_.erase(record) : std::next(record);
+    } else if (deletion) {
+      const std::string_view payload = frame->payload();
+      const bool user = command == QX2_CMD_DEL_USER;
+      for (std::size_t at = user ? QX2PayloadHeader::SIZE : 0; at < payload.size(); at += user ? 32 : 4)
+        records_.erase(kind + (user ? readText(payload, at, 32)
+                                    : std::to_string(readNumber<std::uint32_t>(payload, at))));
+    } else {
+      const packet_ptr asReply = packet::createResponsePacket(packet::createCommandPacket(command + 1, id_));
+      asReply->setUInt32(QX2_PARAM1, frame->getUInt32(QX2_PARAM1));
+      asReply->write(std::string(frame->payload()));
+      ptree found;
+      if (!DevicePacketParser(site_).parse(asReply, found)) return ADD_FAILURE() << frame->str();
+      const ptree& rows =
+          command == QX2_CMD_SET_USER ? found.get_child("UserCollection.rows") : found.get_child("rows");
+      for (const auto& [key, row] : rows) records_[kind + row.get("user_id", row.get("id", ""))] = row;
+    }
+  }
+
+  const std::uint32_t id_;
+  Dice& dice_;
+  const AnySite site_;
+  std::atomic<bool> moody_{true};
+  mutable std::mutex mutex_;  // guards records_
+  std::map<std::string, ptree> records_;
+  TerminalSimulator link_;  // last: its thread uses the others
+};
+
+std::string difference(const KeepingTerminal::Records& held, const KeepingTerminal::Records& wanted) {
+  std::string text;
+  for (const auto& [id, record] : held)
+    if (const auto other = wanted.find(id); other == wanted.end() || other->second != record)
+      text += "holds " + id + " " + record;
+  for (const auto& [id, record] : wanted)
+    if (const auto other = held.find(id); other == held.end() || other->second != record)
+      text += "lacks " + id + " " + record;
+  return text;
+}
+
+class RandomSite : public DeviceSite {
+ protected:
+  RandomSite() {
+    dispatcher_.registerHandler(std::make_unique<SyncHandler>());
+    dispatcher_.registerHandler(std::make_unique<UserHandler>());
+    dispatcher_.registerHandler(std::make_unique<DeviceHandler>());
+    dispatcher_.registerHandler(std::make_unique<DoorHandler>());
+    dispatcher_.registerHandler(std::make_unique<ScheduleHandler>());
+    dispatcher_.registerHandler(std::make_unique<AccessGroupHandler>());
+    dispatcher_.registerHandler(std::make_unique<AccessLevelHandler>());
+  }
+
+  // Sends a request, and waits for its task only in the end.
+  int send(const std::string& line, const std::string& body = "") {
+    WebRequest request = requestOf(line, body);
+    dispatcher_.dispatch(request);
+    if (request.task) {
+      request.task->setRequester(ServiceBase::Fastcgi);
+      const std::lock_guard<std::mutex> lock(mutex_);
+      tasks_.push_back(request.task);
+    }
+    if (request.task) ServiceManager::instance()->postRequest(request.task);
+    return request.response.errorCode();
+  }
+  void changeSomething();
+  void changeDoor(const std::string& id);
+  bool waitUntilAllAreUpToDate();
+
+  std::string any(int count) { return std::to_string(1 + dice_(count)); }
+  std::string terminal() { return std::to_string(200 + dice_(TERMINALS)); }
+  std::string ref(const std::string& id) { return R"({"id": )" + id + "}"; }
+
+  static constexpr int TERMINALS = 4;
+  const unsigned seed_ = std::random_device()();
+  Dice dice_{seed_};
+  UriDispatcher dispatcher_;
+  std::mutex mutex_;  // guards tasks_
+  std::vector<ServiceTaskPtr> tasks_;
+};
+
+void RandomSite::changeDoor(const std::string& id) {
+  const std::string device = ref(terminal());
+  const std::string door = R"({"Door": {"name": "door )" + std::to_string(dice_(1000000)) +
+                           R"(", "door_group_id": {"id": 1}, "entry_device_id": )" + device +
+                           R"(, "relay_output_id": {"device_id": )" + device + R"(, "relay_index": 0}}})";
+  id.empty() ? send("POST /api/doors", door) : send("PUT /api/doors/" + id, door);
+}
+
+void RandomSite::changeSomething() {
+  const std::string name = R"("name": "name )" + std::to_string(dice_(1000000)) + R"(")";
+  const std::string user = std::to_string(100 + dice_(40));
+  const auto body = [&](const std::string& type, const std::string& more) {
+    return "{\"" + type + "\": {" + name + ", " + more + "}}";
+  };
+  const std::string groups = R"("access_groups": [)" + ref(any(9)) + "]";
+  const std::string levels = R"("access_levels": [)" + ref(any(9)) + "]";
+  const std::string items =
+      R"("access_level_items": [{"doors": [)" + ref(any(9)) + R"(], "schedule_id": )" + ref(any(9)) + "}]";
+  const std::string hours = R"("use_daily_iteration": false, "daily_schedules": [{"day_index": )" + any(6) +
+                            R"(, "time_segments": [{"start_time": 480, "end_time": 1080}]}])";
+  const std::string one = R"({"DeviceCollection": {"rows": [)" + ref(terminal()) + "]}}";
+  switch (dice_(24)) {
+    case 0:
+    case 1:
+    case 2:
+      send("POST /api/users",
+           body("User", R"("user_group_id": {"id": 1}, "user_id": )" + user + ", " + groups));
+      break;
+    case 3:
+    case 4:
+      send("PUT /api/users/" + user, body("User", groups));
+      break;
+    case 5:
+    case 6:
+      send("DELETE /api/users/" + user);
+      break;
+    case 7:
+      send("POST /api/access_groups", body("AccessGroup", levels));
+      break;
+    case 8:
+      send("PUT /api/access_groups/" + any(9), body("AccessGroup", levels));
+      break;
+    case 9:
+      send("DELETE /api/access_groups/" + any(9));
+      break;
+    case 10:
+      send("POST /api/access_levels", body("AccessLevel", items));
+      break;
+    case 11:
+      send("PUT /api/access_levels/" + any(9), body("AccessLevel", items));
+      break;
+    case 12:
+      send("DELETE /api/access_levels/" + any(9));
+      break;
+    case 13:
+      send("POST /api/schedules", body("Schedule", hours));
+      break;
+    case 14:
+      send("PUT /api/schedules/" + any(9), body("Schedule", hours));
+      break;
+    case 15:
+      send("DELETE /api/schedules/" + any(9));
+      break;
+    case 16:
+      changeDoor("");
+      break;
+    case 17:
+    case 18:
+      changeDoor(any(9));
+      break;
+    case 19:
+      send("DELETE /api/doors/" + any(9));
+      break;
+    case 20:
+    case 21:
+      send("POST /api/devices/sync?clean=true", one);
+      break;
+    case 22:
+      send("GET /api/sync/reset?device_id=" + terminal());
+      break;
+    default:
+      send("DELETE /api/devices/" + terminal() + "/reset_ac?mask=" + any(63));
+  }
+}
+
+bool RandomSite::waitUntilAllAreUpToDate() {
+  for (const ServiceTaskPtr& task : std::exchange(tasks_, {})) EXPECT_TRUE(wait(task)) << task->str();
+  ask(TASK_REFRESH_DEVICE_STATUS, "{}");
+  for (const auto end = std::chrono::steady_clock::now() + 60s; std::chrono::steady_clock::now() < end;) {
+    ask(TASK_RESTORE_CONNECTION, "{}");
+    if (number("SELECT COUNT(*) FROM T_DEV WHERE STA = 1") == TERMINALS) return true;
+    std::this_thread::sleep_for(50ms);
+  }
+  return false;
+}
+
+TEST_F(RandomSite, IsWhatEachTerminalHolds) {
+  const char* const wanted = std::getenv("ROUNDS");
+  const int rounds = wanted ? std::atoi(wanted) : 3;
+  start(5ms);
+  std::vector<std::unique_ptr<KeepingTerminal>> terminals;
+  for (int i = 0; i < TERMINALS; ++i) {
+    terminals.push_back(std::make_unique<KeepingTerminal>(200 + i, dice_));
+    add({200 + i});
+    sql("UPDATE T_DEV SET CNCTMD = 'S', IP = '127.0.0.1', DEVPT = " +
+        std::to_string(terminals.back()->port()) + " WHERE DEVID = " + std::to_string(200 + i));
+  }
+  for (int round = 0; round < rounds && !HasFailure(); ++round) {
+    SCOPED_TRACE("round " + std::to_string(round));
+    for (const auto& each : terminals) each->setMoody(true);
+    const auto operate = [this] {
+      for (int i = 0; i < 40; ++i) changeSomething();
+    };
+    std::thread first(operate), second(operate);
+    for (int i = 0; i < 20; ++i) {
+      if (dice_(4) == 0) terminals[dice_(TERMINALS)]->hangUp();
+      ask(TASK_RESTORE_CONNECTION, "{}");  // as the system service does every minute
+      std::this_thread::sleep_for(10ms);
+    }
+    first.join();
+    second.join();
+
+    for (const auto& each : terminals) each->setMoody(false);
+    ASSERT_TRUE(waitUntilAllAreUpToDate());
+    std::vector<KeepingTerminal::Records> held;
+    for (const auto& each : terminals) held.push_back(each->records());
+    if (std::getenv("SHOW"))
+      for (const auto& each : held) {
+        std::map<std::string, int> n;
+        for (const auto& [k, v] : each) ++n[k.substr(0, 3)];
+        for (auto& [k, c] : n) std::cerr << k << ":" << c << " ";
+        std::cerr << "\n";
+      }
+    // Sent everything anew, they hold the same.
+    ask(TASK_SYNC_ALL, R"({"SyncOption": {"clean": true}})");
+    ASSERT_TRUE(waitUntilAllAreUpToDate());
+    for (int i = 0; i < TERMINALS; ++i)
+      EXPECT_EQ(difference(held[i], terminals[i]->records()), "") << 200 + i;
+  }
+}
+
+}  // namespace
