@@ -49,8 +49,6 @@ class DeviceHelper {
   static Ids getallDevice(Connection* connection);         // throws 65701 when there is none
   static Ids getAllParentDevices(Connection* connection);  // masters only; throws 65702
 
-  static Ids getDevicesWithStatus(Connection* connection, int status);
-
   static bool stillExist(Connection* connection, std::uint32_t id);
   static bool isSlaveDevice(Connection* connection, std::uint32_t id);
   static std::uint32_t getParentDeviceId(Connection* connection, std::uint32_t id);  // 0 when there is none

@@ -126,12 +126,6 @@ DeviceHelper::Ids DeviceHelper::getAllParentDevices(Connection* connection) {
   return idsOf(connection, " AND PARENTDEVID IS NULL", noMaster);
 }
 
-DeviceHelper::Ids DeviceHelper::getDevicesWithStatus(Connection* connection, int status) {
-  Statement devices(connection);
-  devices << "SELECT DEVID FROM T_DEV WHERE DEL = 'N' AND STA = " << status;
-  return devices.list<std::uint32_t>();
-}
-
 bool DeviceHelper::stillExist(Connection* connection, std::uint32_t id) {
   Statement device(connection);
   device << "SELECT 1 FROM T_DEV WHERE DEL = 'N' AND DEVID = " << id;

@@ -16,6 +16,8 @@ using quorvex::ptree;
 using quorvex::data::Device;
 using quorvex::database::DeviceHelper;
 using quorvex::database::SyncHelper;
+using quorvex::database::SyncKind;
+using quorvex::database::syncKinds;
 
 DeviceService::DeviceService(std::chrono::milliseconds second) : second_(second) {
   tasks_.callback = [this](const DeviceRequestPtr& request, const packet_ptr& frame, int code) {
@@ -312,13 +314,30 @@ void DeviceService::bringUpToDate() {
   request(task);
 }
 
-// For what nobody has told them of. Who is being sent something just now may take it yet.
-void DeviceService::noticeLateTerminals() {
+// They are being sent records just now, and may take them yet.
+std::set<std::uint32_t> DeviceService::busyTerminals() const {
   std::set<std::uint32_t> busy;
   for (const DeviceRequestPtr& request : pendingRequests())
-    for (const auto& [device, command, code] : request->packetCodes()) busy.insert(device);
-  for (const std::uint32_t device : DeviceHelper::getDevicesWithStatus(connection(), 2))
-    if (links_.isConnectedDevice(device) && busy.count(device) == 0) late_.noticed(device);
+    if (concernsRecords(request->task()->command()))
+      for (const auto& [device, command, code] : request->packetCodes()) busy.insert(device);
+  return busy;
+}
+
+// For what nobody has told them of.
+void DeviceService::noticeLateTerminals() {
+  std::set<std::uint32_t> late;
+  for (const SyncKind kind : syncKinds) {
+    if (kind == SyncKind::Users && Configuration::instance().userSyncMethod() != 1) continue;
+    const auto behind =
+        SyncHelper::getDevicesToSync(connection(), kind, SyncHelper::getLastVersion(connection(), kind));
+    late.insert(behind.begin(), behind.end());
+  }
+  for (const std::uint32_t device : busyTerminals()) late.erase(device);
+  for (const std::uint32_t device : late) {
+    if (!links_.isConnectedDevice(device)) continue;
+    late_.noticed(device);
+    refreshStatus(device);
+  }
 }
 
 // False when there is none. People who are only on a terminal wait there for their import, so it is never
@@ -328,7 +347,7 @@ bool DeviceService::fillInLateTerminals(ServiceTask& task) {
   const bool withUsers = Configuration::instance().userSyncMethod() == 1;
   ptree parameter;
   ptree& rows = parameter.put_child("DeviceCollection.rows", ptree());
-  for (const std::uint32_t device : late_.takeDue()) {
+  for (const std::uint32_t device : late_.takeDue(busyTerminals())) {
     const bool behind = DeviceHelper::needToSyncDevice(connection(), device) ||
                         SyncHelper::haveDataToSync(connection(), device, withUsers);
     if (behind && links_.isConnectedDevice(device)) rows.push_back({"", ptree()})->second.put("id", device);

@@ -54,6 +54,7 @@ class DeviceService : public ServiceBase,
   // Terminals that are behind
   void noteProgress(const DeviceRequest& request, const Outcome& outcome);
   void noticeLateTerminals();
+  std::set<std::uint32_t> busyTerminals() const;
   void bringUpToDate();
   bool fillInLateTerminals(ServiceTask& task);
 

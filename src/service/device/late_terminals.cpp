@@ -41,11 +41,11 @@ bool LateTerminals::anyDue() const {
   });
 }
 
-std::vector<std::uint32_t> LateTerminals::takeDue() {
+std::vector<std::uint32_t> LateTerminals::takeDue(const std::set<std::uint32_t>& busy) {
   const std::lock_guard<std::mutex> lock(mutex_);
   std::vector<std::uint32_t> due;
   for (auto& [device, terminal] : terminals_) {
-    if (!terminal.late || terminal.until > Clock::now()) continue;
+    if (!terminal.late || terminal.until > Clock::now() || busy.count(device) > 0) continue;
     terminal.late = false;
     due.push_back(device);
   }

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <set>
 #include <vector>
 
 // Terminals that lack something of what the site has, whoever noticed it, and when each is sent it next. One
@@ -20,7 +21,8 @@ class LateTerminals {
   void succeeded(std::uint32_t device);
 
   bool anyDue() const;
-  std::vector<std::uint32_t> takeDue();  // they are late no more, until somebody says so again
+  // But for those that are busy, they are late no more, until somebody says so again.
+  std::vector<std::uint32_t> takeDue(const std::set<std::uint32_t>& busy);
 
  private:
   using Clock = std::chrono::steady_clock;
