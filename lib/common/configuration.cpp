@@ -9,6 +9,7 @@
 #include <climits>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <memory>
 #include <optional>
 #include <type_traits>
@@ -46,10 +47,16 @@ bool read(const std::string& file, ptree& tree, const char* failure) {
     tree = readJsonFile(file);
     return true;
   } catch (const std::exception& e) {
-    log(Warning, "DBG") << failure << e.what();
+    const bool missing = !std::filesystem::exists(file);
+    log(missing ? Warning : Error, "DBG") << failure << e.what();  // with the line in round brackets
+    if (missing) return false;
   }
-  if (std::rename(file.c_str(), (file + ".bad").c_str()) != 0 && errno != ENOENT)
-    log(Warning, "DBG") << "failed to keep the broken " << file << ": " << std::strerror(errno);
+  std::string kept = file + ".bad";
+  for (int next = 2; std::filesystem::exists(kept); ++next) kept = file + ".bad" + std::to_string(next);
+  if (std::rename(file.c_str(), kept.c_str()) == 0)
+    log(Error, "DBG") << "the defaults take the place of " << file << ", which is now " << kept;
+  else
+    log(Error, "DBG") << "failed to keep the broken " << file << ": " << std::strerror(errno);
   return false;
 }
 
@@ -68,7 +75,7 @@ const Configuration::Setting Configuration::settings[] = {
     {"restore_connection_timeout", "60", fresh, any},
     {"keep_alive_timeout", "60", fresh, any},
     {"server_port", "51212", both, Range{0, 65535}},
-    {"database_con_string", ".\\db\\quorvex2.db", fresh},
+    {"database_con_string", "db/quorvex2.db", fresh},
     {"firmware_dir", "firmware", fresh},
     {"resource_dir", "resource", fresh},
     {"database_type", "10001", fresh, any},

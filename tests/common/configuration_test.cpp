@@ -31,7 +31,7 @@ TEST_F(ConfigurationTest, AFirstStartWritesBothFiles) {
                   "database_con_string", "firmware_dir", "resource_dir", "database_type", "user_sync_method",
                   "log_sync_method", "check_duplicate_id_at_devices", "automatic_server_upgrade",
                   "upgrade_when", "fingerprint_format", "https", "http"));
-  EXPECT_EQ(settings.get<string>("database_con_string"), ".\\db\\quorvex2.db");
+  EXPECT_EQ(settings.get<string>("database_con_string"), "db/quorvex2.db");
   EXPECT_EQ(settings.get<string>("https.use_ssl"), "0");
   EXPECT_THAT(keysOf(settings.get_child("http")), ElementsAre("port", "root_path"));
 
@@ -55,6 +55,11 @@ TEST_F(ConfigurationTest, ABrokenFileIsKeptAside) {
   EXPECT_EQ(read("system.conf.bad"), "{\"Quorvex\": {\"server_port\": \"4000\",}}");
   EXPECT_EQ(read("user_csv_option.conf.bad"), "{");
   EXPECT_TRUE(Configuration().load());
+
+  write("system.conf", "a second slip");
+  EXPECT_FALSE(Configuration().load());
+  EXPECT_EQ(read("system.conf.bad"), "{\"Quorvex\": {\"server_port\": \"4000\",}}");
+  EXPECT_EQ(read("system.conf.bad2"), "a second slip");
 }
 
 template <class T, class Argument = T>
@@ -110,7 +115,7 @@ TEST_F(ConfigurationTest, EverySettingHasItsDefaultAndRange) {
       {&C::serverAddress, &C::setServerAddress, "0.0.0.0", {"10.0.0.7", "fd00::7"}, {"board", "10.0.0"}},
       {&C::timeFormat, &C::setTimeFormat, "", {"hh:mm"}, {}},
       {&C::dateFormat, &C::setDateFormat, "", {"yyyy/MM/dd"}, {}},
-      {&C::databaseConnectionString, &C::setDatabaseConnectionString, ".\\db\\quorvex2.db", {"db/a.db"}, {}},
+      {&C::databaseConnectionString, &C::setDatabaseConnectionString, "db/quorvex2.db", {"db/a.db"}, {}},
       {&C::firmwareDirectory, &C::setFirmwareDirectory, "firmware", {"f"}, {}},
       {&C::resourceDirectory, &C::setResourceDirectory, "resource", {"r"}, {}},
       {&C::getHttpPort, &C::setHttpPort, "80", {"8080"}, {}},
@@ -191,7 +196,7 @@ TEST_F(ConfigurationTest, ABrowserSetsOnlyWhatItMay) {
   EXPECT_EQ(next.serverAddress(), "10.0.0.7");
   EXPECT_EQ(next.dateFormat(), "yyyy");
   EXPECT_EQ(next.getUseSSL(), 1);
-  EXPECT_EQ(next.databaseConnectionString(), ".\\db\\quorvex2.db");
+  EXPECT_EQ(next.databaseConnectionString(), "db/quorvex2.db");
   EXPECT_EQ(next.terminalKey(), Crypto::DEFAULT_COMMUNICATION_ENC_KEY);
   EXPECT_TRUE(next.isHttpEncryptionEnabled());
   EXPECT_FALSE(next.config().get_child_optional("Quorvex.new"));

@@ -92,6 +92,15 @@ TEST_F(SystemService, GivesANewSiteItsKeysAndItsFirstLogIn) {
   EXPECT_TRUE(canLogIn(login));
 }
 
+// A start that was killed leaves the file alone, and so does a site whose database has gone.
+TEST_F(SystemService, KeepsAFirstLogInThatIsThere) {
+  const std::string login = "admin 16characterslong\n";
+  quorvex::writeFile("first_login", login);
+  start();
+  EXPECT_EQ(quorvex::readFile("first_login"), login);
+  EXPECT_TRUE(canLogIn(login));
+}
+
 TEST_F(SystemService, DoesNotStartWithoutItsKeys) {
   ASSERT_TRUE(SysHelper::createEncryptionToken(connection(), 3000, "no token"));
   EXPECT_THROW(start(), std::runtime_error);

@@ -1,5 +1,7 @@
 #include "service/system/stored_keys.h"
 
+#include <filesystem>
+#include <sstream>
 #include <stdexcept>
 
 #include "common/configuration.h"
@@ -46,6 +48,20 @@ keys::KeyArray storedKey(Connection* connection, int id) {
   return keys::generateKeyFromEncToken(token);
 }
 
+// A file that is there stays, and what it says becomes true: a start that was killed has left it, or it is
+// another database's, which may come back.
+std::string firstPassword(const std::string& login) {
+  const std::string file = "first_login";
+  if (!std::filesystem::exists(file)) {
+    const std::string alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
+    quorvex::writeFile(file, login + ' ' + randomText(16, alphabet) + '\n', 0600);
+  }
+  std::istringstream words(quorvex::readFile(file));
+  std::string name, password;
+  if (!(words >> name >> password)) throw std::runtime_error(file + " holds no password");
+  return password;
+}
+
 }  // namespace
 
 void loadStoredKeys(Connection* connection) {
@@ -57,9 +73,7 @@ void loadStoredKeys(Connection* connection) {
 void makeFirstLogin(Connection* connection) {
   const auto user = UserHelper::getUser(connection, administrator);
   if (!user || user->isSet(User::_PASSWORD)) return;
-  const std::string password =
-      randomText(16, "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789");
-  quorvex::writeFile("first_login", user->getValueString(User::_LOGIN_ID) + ' ' + password + '\n', 0600);
+  const std::string password = firstPassword(user->getValueString(User::_LOGIN_ID));
   User change;
   change.setValue(User::_PASSWORD, quorvex::data::Value(password));
   if (!UserHelper::editUsers(connection, {administrator}, change, ""))

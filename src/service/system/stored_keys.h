@@ -9,4 +9,5 @@ class Connection;
 void loadStoredKeys(quorvex::database::Connection* connection);
 
 // Gives the first administrator a random password when he has none, and leaves it in the file "first_login".
+// One that is there already stays, and its password becomes his.
 void makeFirstLogin(quorvex::database::Connection* connection);
