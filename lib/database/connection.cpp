@@ -2,6 +2,9 @@
 
 #include <sqlite3.h>
 
+#include <atomic>
+#include <iostream>
+
 #include "common/logger.h"
 #include "database/database_exception.h"
 #include "database/id_list.h"
@@ -11,6 +14,7 @@ namespace {
 
 constexpr int busyTimeoutMs = 60000;
 constexpr std::size_t mostIdleStatements = 300;
+constexpr char journalLimit[] = "journal_size_limit = 8000000";  // it keeps no more after a great change
 
 std::string codeName(int code) {
   static const char* const names[] = {
@@ -26,7 +30,11 @@ std::string codeName(int code) {
 }  // namespace
 
 SqliteException::SqliteException(int code, const std::string& text)
-    : code_(code), message_(codeName(code) + "[" + std::to_string(code) + "]: " + text) {}
+    : code_(code), message_(codeName(code) + "[" + std::to_string(code) + "]: " + text) {
+  // The log has no room left either.
+  static std::atomic_flag told = ATOMIC_FLAG_INIT;
+  if (code == SQLITE_FULL && !told.test_and_set()) std::cerr << "the disk is full" << std::endl;
+}
 
 SqliteException::SqliteException(sqlite3* database)
     : SqliteException(sqlite3_errcode(database), sqlite3_errmsg(database)) {}
@@ -87,7 +95,7 @@ bool Connection::open() {
   try {
     if (!key_.empty()) log(Debug, "SYS") << "try open encrypted database.";
     database_ = std::make_shared<Database>(path_, key_);
-    execute("PRAGMA journal_mode = WAL");
+    execute("PRAGMA journal_mode = WAL; PRAGMA " + std::string(journalLimit));
     execute(foreignKeys_ ? "PRAGMA foreign_keys = ON" : "PRAGMA foreign_keys = OFF");
     if (attachArchive_) attachArchive();
     setSynchronous(lossAllowed_);
@@ -113,7 +121,7 @@ void Connection::attachArchive() {
   const SqliteException error(database_->handle());
   sqlite3_finalize(statement);
   if (!attached) throw error;
-  execute("PRAGMA backup.journal_mode = WAL");
+  execute("PRAGMA backup.journal_mode = WAL; PRAGMA backup." + std::string(journalLimit));
 }
 
 void Connection::allowLoss(bool allow) {

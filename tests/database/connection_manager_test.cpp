@@ -57,6 +57,19 @@ TEST(ConnectionManager, WaitsForTheDiskExceptOnThreadsThatAllowLoss) {
   EXPECT_EQ(levels(), full);
 }
 
+TEST(ConnectionManager, GivesBackTheRoomOfAGreatChange) {
+  const ScratchFolder folder;
+  ConnectionManager manager;
+  manager.init(ConnectionManager::sqlite, folder / "site.db", "");
+  Connection* const connection = manager.connectionForLog();
+  for (const std::string schema : {"main", "backup"}) {
+    connection->execute("CREATE TABLE " + schema + ".great AS SELECT zeroblob(20000000) AS bytes");
+    for (int i = 0; i < 2; ++i) connection->execute("UPDATE " + schema + ".great SET bytes = ''");
+  }
+  for (const char* journal : {"site.db-wal", "site.db.log.bk-wal"})
+    EXPECT_LE(std::filesystem::file_size(folder / journal), 8000000u) << journal;
+}
+
 TEST(ConnectionManager, LeavesNoHalfMadeDatabase) {
   const ScratchFolder folder;
   const std::filesystem::path here = std::filesystem::current_path();
