@@ -34,9 +34,14 @@ DeviceConnectionManager::DeviceConnectionManager(WorkQueue& queue, ConnectionLis
 DeviceConnectionManager::~DeviceConnectionManager() = default;
 
 void DeviceConnectionManager::listen(const std::string& address, int port, const LinkSettings& settings) {
-  // Reuses the address: a server that is started again would else fail on its own old links.
-  const tcp::endpoint here(asio::ip::make_address(address), port);
-  acceptor_.reset(new Acceptor{tcp::acceptor(queue_.context(), here, true), settings});
+  try {
+    // Reuses the address: a server that is started again would else fail on its own old links.
+    const tcp::endpoint here(asio::ip::make_address(address), port);
+    acceptor_.reset(new Acceptor{tcp::acceptor(queue_.context(), here, true), settings});
+  } catch (const std::exception& e) {
+    throw std::runtime_error("failed to listen on port " + std::to_string(port) + " of " + address + ": " +
+                             e.what());
+  }
 }
 
 int DeviceConnectionManager::port() const {

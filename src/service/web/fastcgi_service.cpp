@@ -51,7 +51,8 @@ int listenOn(std::uint16_t port) {
     return socket;
   const int reason = errno;
   close(socket);
-  throw std::system_error(reason, std::generic_category(), "failed to open fastcgi socket");
+  throw std::system_error(reason, std::generic_category(),
+                          "failed to open fastcgi socket on port " + std::to_string(port));
 }
 
 // Plain HTTP hides the bodies from the network, but not their headers.

@@ -181,7 +181,9 @@ WebsocketService::~WebsocketService() = default;
 
 void WebsocketService::start() {
   ServiceBase::start();
-  impl_->endpoint.listen(boost::asio::ip::tcp::v4(), 9002);
+  websocketpp::lib::error_code error;
+  impl_->endpoint.listen(boost::asio::ip::tcp::v4(), 9002, error);
+  if (error) throw std::runtime_error("failed to listen on port 9002: " + error.message());
   impl_->endpoint.start_accept();
   impl_->queue.postAfter(pingInterval, [this] { impl_->ping(); });
   impl_->queue.start(1);
