@@ -97,9 +97,11 @@ bool WebProtocolManager::makeCertificate(std::string address) {
   const std::string certificateText =
       pem([&](BIO* bio) { return PEM_write_bio_X509(bio, certificate.get()); });
 
-  // The web server starts only with a certificate and a key that belong together.
+  // The web server starts only with a certificate and a key that belong together. Killed between the two,
+  // this leaves no certificate, and the web server's start makes both.
   quorvex::writeFile(keyFile + ".new", keyText, 0600);
   quorvex::writeFile(certificateFile + ".new", certificateText);
+  std::filesystem::remove(certificateFile);
   std::filesystem::rename(keyFile + ".new", keyFile);
   std::filesystem::rename(certificateFile + ".new", certificateFile);
   settings.setAddrSSL(address);
