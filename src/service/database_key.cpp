@@ -2,6 +2,7 @@
 
 #include <cctype>
 #include <filesystem>
+#include <fstream>
 #include <stdexcept>
 
 #include "common/crypto/encoding.h"
@@ -9,7 +10,20 @@
 
 using namespace quorvex;
 
+namespace {
+
+bool isPlain(const std::string& database) {
+  std::string start(15, '\0');
+  std::ifstream(database, std::ios::binary).read(start.data(), start.size());
+  return start == "SQLite format 3";
+}
+
+}  // namespace
+
 std::string databaseKey(const std::string& database) {
+  if (isPlain(database))
+    throw std::runtime_error("system.conf sets enable_database_encryption, but " + database +
+                             " is not encrypted");
   const std::string file = "database.key";
   const bool missing = !std::filesystem::exists(file);
   // A new key would open nothing, and stand where the lost one must be put back.
