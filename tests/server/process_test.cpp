@@ -1,7 +1,10 @@
 #include <gmock/gmock.h>
 
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
 #include <filesystem>
 #include <fstream>
+#include <map>
 
 #include "common/json_file.h"
 #include "database/connection.h"
@@ -11,8 +14,10 @@
 namespace {
 
 namespace fs = std::filesystem;
+using boost::asio::ip::tcp;
 using testing::ContainsRegex;
 using testing::HasSubstr;
+using testing::Not;
 
 void useDatabase(const RunningServer& server, const std::string& path, bool encrypted = false) {
   auto settings = quorvex::readJsonFile(server.path("system.conf"));
@@ -37,7 +42,7 @@ TEST(Process, RunsInItsOwnFolderAndMakesWhatItLacks) {
 
   for (const char* file : {"system.conf", "log.conf", "user_csv_option.conf"})
     EXPECT_NO_THROW(quorvex::readJsonFile(server.path(file)));
-  EXPECT_EQ(versionOf(server.path(".\\db\\quorvex2.db")), "23");
+  EXPECT_EQ(versionOf(server.path("db/quorvex2.db")), "23");
   EXPECT_TRUE(fs::is_empty(server.path("elsewhere")));
   EXPECT_EQ(server.told(), "");
   EXPECT_THAT(
@@ -49,21 +54,42 @@ TEST(Process, RunsInItsOwnFolderAndMakesWhatItLacks) {
 
 TEST(Process, TellsTheLauncherThatItCannotStart) {
   RunningServer server;
+  const auto cannotStart = [&server](const std::string& reason) {
+    server.start();
+    server.waitForLog("failed to start server: " + reason);
+    EXPECT_EQ(server.stop(SIGINT), 0);
+    EXPECT_EQ(server.told(), "res_set_quorvex_error\n");
+  };
   useDatabase(server, "system.conf/quorvex2.db");
-  server.start();
-  server.waitForLog("failed to start server: ");
-  EXPECT_EQ(server.stop(SIGINT), 0);
-  EXPECT_EQ(server.told(), "res_set_quorvex_error\n");
+  cannotStart("");
+  useDatabase(server, "db/quorvex2.db");
+  const std::map<int, std::string> reasons{{9000, "failed to open fastcgi socket on port 9000: "},
+                                           {9002, "failed to listen on port 9002: "},
+                                           {51212, "failed to listen on port 51212 of 0.0.0.0: "}};
+  for (const auto& [port, reason] : reasons) {
+    boost::asio::io_context context;
+    const tcp::acceptor taken(context, tcp::endpoint(tcp::v4(), port));
+    cannotStart(reason);
+  }
 }
 
 TEST(Process, KeepsBrokenSettingsAside) {
   RunningServer server;
-  const std::string broken = "{\"Quorvex\": {\"server_port\": \"50000\"";
+  server.start();
+  server.waitForLog("fastcgi service is started");
+  EXPECT_EQ(server.stop(), 0);
+  const auto login = server.firstLogin();
+
+  const std::string broken = "{\"Quorvex\": {\n\"server_port\": \"50000\"";
   std::ofstream(server.path("system.conf")) << broken;
   server.start();
   server.waitForLog("start quorvex server");
   EXPECT_EQ(server.stop(), 0);
   EXPECT_EQ(server.read("system.conf.bad"), broken);
+  EXPECT_THAT(server.log(), ContainsRegex("E <DBG> failed to load configuration: .*\\(2\\): expected"));
+  EXPECT_THAT(server.log(), HasSubstr("system.conf.bad"));
+  EXPECT_THAT(server.log(), Not(HasSubstr("database file does not exist"))) << "the site keeps its own";
+  EXPECT_EQ(server.firstLogin(), login);
   EXPECT_EQ(quorvex::readJsonFile(server.path("system.conf")).get<int>("Quorvex.server_port"), 51212);
 }
 
@@ -88,10 +114,16 @@ TEST(Process, EnciphersTheDatabaseUnderAKeyOfItsOwn) {
   server.waitForLog("database.key of db/quorvex2.db is missing");
   EXPECT_EQ(server.stop(), 0);
   EXPECT_FALSE(fs::exists(server.path("database.key"))) << "the place of the lost one stays free";
+
+  std::ofstream(server.path("db/quorvex2.db")) << "SQLite format 3";
+  server.start();
+  server.waitForLog("db/quorvex2.db is not encrypted");
+  EXPECT_EQ(server.stop(), 0);
 }
 
 TEST(Site, ServesItsPages) {
   RunningServer server;
+  std::ofstream(server.path("nginx/conf/quorvex_cert.crt"));  // as a power cut may leave it
   server.startNginx();
   for (const char* url : {"http://localhost/", "https://localhost/"}) {
     const std::string command = "curl --silent --insecure --output /dev/null --write-out '%{http_code}' " +
