@@ -27,12 +27,18 @@ const struct Section {
                 {"videophone", 0x40000, NoBlock}, {"tna", 0x200000, WhenPresent}};
 constexpr int rs485 = 0x8;
 
+// Null for a field that belongs to none.
+const Section* sectionOf(const Field& field) {
+  const auto section = std::find_if(std::begin(sections), std::end(sections), [&](const Section& candidate) {
+    return !field.path.empty() && field.path.front().first == candidate.key;
+  });
+  return section == std::end(sections) ? nullptr : section;
+}
+
 // Whether the mask has the field's section. What belongs to no section is always written.
 bool selected(const Field& field, int mask) {
-  const std::string& key = field.path.front().first;
-  const auto section = std::find_if(std::begin(sections), std::end(sections),
-                                    [&](const Section& candidate) { return key == candidate.key; });
-  return section == std::end(sections) || (section->bit & mask);
+  const Section* const section = sectionOf(field);
+  return !section || (section->bit & mask);
 }
 
 bool isAddress(const std::string& text) {
@@ -246,6 +252,12 @@ void Device::setValue(int index, const Value& value) {
     default:
       Entity::setValue(index, value);
   }
+}
+
+int Device::blockOf(const Field& field) {
+  if (field.index == _BAUDRATE || field.index == _SLAVE_DEVICES) return rs485;  // within the channels
+  const Section* const section = sectionOf(field);
+  return section && section->block != NoBlock ? section->bit : 0;
 }
 
 int Device::getConfigMask(const ptree& device) {

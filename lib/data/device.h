@@ -138,6 +138,7 @@ class Device : public EntityOf<Device> {
 
   // The blocks of settings that a device's JSON has something for.
   static int getConfigMask(const ptree& device);
+  static int blockOf(const Field& field);  // 0: terminals are not sent the field
 
  protected:
   void check(int index) override;

@@ -24,8 +24,9 @@ class DeviceHelper {
   static bool createDevice(Connection* connection, data::Device device);
   // Changes what is set in `values`. A list that is set takes the place of the stored one, and slaves that it
   // leaves out are deleted. False for a name that is in use, for one name or list of slaves for several
-  // devices, and for an operator who doesn't exist. Trigger actions are for one device only.
-  static bool updateDevice(Connection* connection, const Ids& ids, data::Device values);
+  // devices, and for an operator who doesn't exist. Trigger actions are for one device only. Terminals still
+  // have to take what an edit sets; what they say of themselves is none.
+  static bool updateDevice(Connection* connection, const Ids& ids, data::Device values, bool edit = true);
 
   static bool deleteDevice(Connection* connection, const Ids& ids);  // with their slaves
   static bool deleteAllDevices(Connection* connection);

@@ -152,7 +152,9 @@ bool DeviceHelper::canSync(Connection* connection, std::uint32_t id) {
 
 bool DeviceHelper::needToSyncDevice(Connection* connection, std::uint32_t id) {
   Statement device(connection);
-  device << "SELECT 1 FROM T_DEV WHERE UDTCNT = 0 AND IFNULL(RS4MD, 'D') IN ('M', 'D') AND DEVID = " << id;
+  device << "SELECT 1 FROM T_DEV WHERE UDTCNT = 0 AND IFNULL(RS4MD, 'D') IN ('M', 'D')"
+            " AND PARENTDEVID IS NULL AND DEVID = "
+         << id;
   return device.exists();
 }
 

@@ -4,6 +4,7 @@
 #include "data/device_setting.h"
 #include "database/device_helper.h"
 #include "database/device_settings.h"
+#include "database/due_settings.h"
 #include "database/entity_row.h"
 #include "database/last_error.h"
 #include "database/sync_helper.h"
@@ -81,16 +82,19 @@ bool DeviceHelper::createDevice(Connection* connection, Device device) {
   Transaction transaction(connection);
   if (stillExist(connection, id)) throw DatabaseException(idInUse);
   if (!freeName(connection, device, id)) throw DatabaseException(nameInUse);
-  if (!enrol(connection, device)) throw DatabaseException(refused);
+  if (!enrol(connection, device) || !addFirstSettings(connection, id, device))
+    throw DatabaseException(refused);
   for (const DevicePtr& listed : device.getSlaveDevices()) {
     Device slave = *listed;
     slave.setValue(Device::_PARENT_DEVICE_ID, id);
-    if (!enrol(connection, slave)) throw DatabaseException(refused);
+    if (!enrol(connection, slave) ||
+        !addFirstSettings(connection, slave.getValueInt(Device::_DEVICE_ID), slave))
+      throw DatabaseException(refused);
   }
   return transaction.finish(replaceSettings(connection, id, device));
 }
 
-bool DeviceHelper::updateDevice(Connection* connection, const Ids& ids, Device values) {
+bool DeviceHelper::updateDevice(Connection* connection, const Ids& ids, Device values, bool edit) {
   const LastErrorHelper errors;
   if (ids.empty()) return false;
   const bool several = ids.size() > 1;
@@ -105,6 +109,8 @@ bool DeviceHelper::updateDevice(Connection* connection, const Ids& ids, Device v
 
   Transaction transaction(connection);
   if (!freeName(connection, values, ids.front())) return LastError::refuse("Device name is duplicated.");
+  for (const std::uint32_t id : ids)
+    if (edit && !addEditedSettings(connection, id, values)) return false;
   Statement update(connection);
   // The count leaves 0 only when the device has taken all data.
   update << "UPDATE T_DEV SET " << columnsOf(values).set("UDTCNT", Sql{"UDTCNT + (UDTCNT > 0)"})
@@ -124,7 +130,8 @@ bool DeviceHelper::softDelete(Connection* connection, const Ids& ids) {
         << ")";
   const Ids devices = found.list<std::uint32_t>();
   rows << "UPDATE T_DEV SET DEL = 'Y', DELDT = " << data::DateTimeUtil::getCurrentTimeString()
-       << ", PARENTDEVID = NULL, DEVGRUID = NULL, UDTCNT = 0 WHERE DEVID IN " << devices;
+       << ", PARENTDEVID = NULL, DEVGRUID = NULL, UDTCNT = 0, CFGDUE = 0, CFGSET = ' ' WHERE DEVID IN "
+       << devices;
   return transaction.finish(rows.run() &&
                             (devices.empty() || SyncHelper::resetLastSyncStatus(connection, devices)));
 }
@@ -180,7 +187,11 @@ bool DeviceHelper::setUpdateCount(Connection* connection, std::uint32_t id, int 
 bool DeviceHelper::updateFingerprintFormat(Connection* connection, int format) {
   Device values;
   values.setValue(Device::_TEMPLATE_FORMAT, format);
-  return (Statement(connection) << "UPDATE T_DEV SET " << Columns(values)).run();
+  const data::Field& field = *Device::fields().at(Device::_TEMPLATE_FORMAT);
+  Transaction transaction(connection);
+  return transaction.finish(
+      (Statement(connection) << "UPDATE T_DEV SET " << Columns(values)).run() &&
+      addDueSettings(connection, Statement(connection) << "1", Device::blockOf(field), field.json + " "));
 }
 
 }  // namespace quorvex::database

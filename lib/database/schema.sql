@@ -324,6 +324,8 @@ CREATE TABLE T_DEV (
   STA,                        -- 0 not connected, 1 connected, 2 connected with data still to be sent
   LSTLGID,                    -- the last event fetched from it
                               -- [UDTCNT] 0 until it has taken all data once, then the number of updates
+                              -- [CFGDUE] blocks of settings that it still has to take, [CFGEDT] number of
+                              -- their edits, [CFGSET] fields set before it told its own settings, then NULL
   DEL, DELDT,
   PRDTNM, HDWVER, FWVER, KRNVER, FWREV, KRNREV,  -- product; versions of hardware, firmware and kernel
 

@@ -101,22 +101,29 @@ void addAnswers(const PacketCodes& codes, ServiceTask& task) {
 }  // namespace
 
 bool recordsWhatItDid(const DeviceRequest& request) {
-  return !request.goals.empty() || concernsRecords(request.task()->command()) ||
-         request.task()->command() == TASK_UPDATE_DEVICE;
+  const int command = request.task()->command();
+  return !request.goals.empty() || concernsRecords(command) || command == TASK_UPDATE_DEVICE ||
+         command == TASK_SET_CONFIG;
 }
 
 Outcome completeTask(const DeviceRequest& request, const DeviceConnectionManager& links) {
   ServiceTask& task = *request.task();
   const PacketCodes codes = request.packetCodes();
   addAnswers(codes, task);
+  const std::vector<std::uint32_t> set = completeSettings(request, links);
   if (concernsRecords(task.command())) {
     Outcome outcome = outcomeOf(codes);
     recordGoals(request, byDevice(codes), outcome);
     if (task.command() == TASK_SYNC_ALL) completeSyncAll(request, outcome);
     return outcome;
   }
-  if (task.command() != TASK_IMPORT_USERS_FROM_DEVICE) return {};
-  Outcome outcome;  // all of them lack the new users
-  for (const std::uint32_t device : links.getConnectedDevices()) outcome[device] = 0;
+  if (task.command() == TASK_UPDATE_DEVICE) return outcomeOf(codes);
+  if (task.command() == TASK_REGISTER_DEVICE)  // only now masters know their new slaves
+    for (const std::uint32_t device : idsOf(task.parameter().get_child("DeviceCollection.rows")))
+      sendDueSettings(device);
+  Outcome outcome;
+  for (const std::uint32_t device : set) outcome[device] = 0;
+  if (task.command() == TASK_IMPORT_USERS_FROM_DEVICE)  // all of them lack the new users
+    for (const std::uint32_t device : links.getConnectedDevices()) outcome[device] = 0;
   return outcome;
 }

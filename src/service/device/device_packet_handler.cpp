@@ -6,6 +6,7 @@
 #include "data/card.h"
 #include "database/card_helper.h"
 #include "database/device_helper.h"
+#include "database/due_settings.h"
 #include "database/log_helper.h"
 #include "database/schedule_helper.h"
 #include "database/transaction.h"
@@ -203,21 +204,24 @@ int addDiscovered(DeviceRequest& request, const ptree& found) {
   return 0;
 }
 
-bool storeSettings(std::uint32_t id, const ptree& settings) {
-  ptree tree;
-  tree.put_child("Device", settings);
-  Device device;
-  try {
-    if (!Device::deserialize("Device", device, tree)) return false;
-    device.reset(Device::_SLAVE_DEVICES);  // the site decides which devices it has
-    return DeviceHelper::updateDevice(connection(), {id}, device);
-  } catch (const std::exception& e) {
-    log(Error, "SYS") << "error : " << e.what();
-    return false;
+// A section that the site cannot read must not keep out the others.
+Device readSettings(const ptree& told) {
+  ptree sound;
+  for (const auto& section : told) {
+    ptree alone;
+    alone.push_back(section);
+    try {
+      quorvex::data::fromJson<Device>(alone);
+      sound.push_back(section);
+    } catch (const std::exception& e) {
+      log(Warning, "SYS") << "device " << idOf(told) << " tells an odd " << section.first << ": " << e.what();
+    }
   }
+  return quorvex::data::fromJson<Device>(sound);
 }
 
-// What a terminal says of itself when its link is ready is what the site knows of it from then on.
+// What a terminal says of itself when its link is ready is what the site knows of it from then on, but for
+// what it still has to take.
 int storeConfiguration(ptree found) {
   ptree& tree = found.get_child("Device");
   const std::uint32_t id = idOf(tree);
@@ -227,14 +231,7 @@ int storeConfiguration(ptree found) {
       each = UserHelper::stillExist(connection(), each->second.get("user_id.user_id", ""))
                  ? std::next(each)
                  : operators->erase(each);
-  // A section with something that the site does not know must not keep out the others.
-  if (!storeSettings(id, tree))
-    for (const auto& [name, section] : tree) {
-      ptree alone;
-      alone.put_child(name, section);
-      if (!section.empty() && !storeSettings(id, alone))
-        log(Warning, "SYS") << "failed to store the configuration of device " << id << ": " << name;
-    }
+  if (storeOwnSettings(connection(), id, readSettings(tree))) handleOwnSettings(id, tree);
   notifyConfiguration(id);
   return 0;
 }

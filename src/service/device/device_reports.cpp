@@ -199,6 +199,7 @@ void DeviceService::handleLineEvent(std::uint32_t master, const QX2Event& event)
   if (slave && event.code == SLAVE_CONNECTED) {
     links_.addRs485Session(device, master);
     refreshStatus(device);
+    sendDueSettings(device);
   } else if (slave && event.code == SLAVE_DISCONNECTED) {
     links_.removeRs485Session(device);
     refreshStatus(device);

@@ -26,6 +26,12 @@ struct SyncGoal {
   std::vector<std::uint32_t> portions{};
 };
 
+// What a terminal takes with a frame of settings, and how often they had been edited by then.
+struct SentSettings {
+  std::uint32_t blocks;
+  std::int64_t edits;
+};
+
 // One operation on one or more terminals: the frames to send, and what became of each. Every frame ends once:
 // answered, refused, or given up because no answer came or its link went away.
 class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
@@ -40,6 +46,7 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   bool openConnection = false;              // no frame: a link to the task's "Device" is the answer
   std::vector<std::uint32_t> closeDevices;  // terminals whose links end with the request
   std::vector<SyncGoal> goals;              // complete before the request can be
+  std::vector<SentSettings> settings;       // one for each frame with settings
   bool brokeOff = false;                    // not all of its frames could be built
 
   // Adds a frame for the device. It is used up: for another device there are shared ones.

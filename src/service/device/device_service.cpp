@@ -71,6 +71,8 @@ void DeviceService::request(ServiceTaskPtr task) {
     synchronisation_.post(work);
   else if (task->command() == TASK_REFRESH_DEVICE_STATUS)
     records_.post(work);
+  else if (task->command() == TASK_SET_CONFIG)
+    settings_.post(work);
   else
     main_.post(work);
 }
@@ -294,6 +296,7 @@ void DeviceService::noteProgress(const DeviceRequest& request, const Outcome& ou
 
   const bool ours = task.requester() == id();
   for (const auto& [device, code] : outcome) {
+    if (!concernsRecords(task.command())) continue;  // these were settings
     if (request.goals.empty())
       late_.noticed(device);  // it was emptied
     else if (code == 0)

@@ -78,6 +78,7 @@ class DeviceService : public ServiceBase,
   // so that no door waits for a busy disk.
   WorkQueue main_, log_, user_, records_;
   WorkLane synchronisation_{main_};  // tasks that concern records
+  WorkLane settings_{main_};         // the last edit must be sent last
 
   DeviceConnectionManager links_{main_, *this};
   UdpConnection udp_{main_, *this};

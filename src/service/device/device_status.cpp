@@ -2,6 +2,7 @@
 
 #include "common/configuration.h"
 #include "database/device_helper.h"
+#include "database/due_settings.h"
 #include "database/sync_helper.h"
 #include "service/device/device_connection_manager.h"
 #include "service/device/device_tasks.h"
@@ -21,6 +22,7 @@ void notify(const ptree& device) {
 
 int statusOf(const DeviceConnectionManager& links, std::uint32_t device) {
   if (!links.isReachable(device)) return 0;
+  if (getDueSettings(connection(), device).blocks != 0) return 2;
   // Slaves are served by their master, and users are left to the terminals unless the server sends them.
   const bool withUsers = quorvex::Configuration::instance().userSyncMethod() == 1;
   return links.isConnectedDevice(device) && SyncHelper::haveDataToSync(connection(), device, withUsers) ? 2

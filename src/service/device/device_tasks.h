@@ -60,6 +60,14 @@ DeviceRequestPtr handleSetConfig(const DeviceTask& task);
 DeviceRequestPtr handleFingerprintFormatChanged(const DeviceTask& task);
 DeviceRequestPtr handleUpdateFirmware(const DeviceTask& task);
 DeviceRequestPtr handleUpdateResource(const DeviceTask& task);
+// Sends the device and its slaves what they still have to take of their settings.
+void sendDueSettings(std::uint32_t device);
+// The same once the device has told its own settings, and they are stored.
+void handleOwnSettings(std::uint32_t device, const quorvex::ptree& told);
+// Ends a request that sent settings: what was taken is no longer due. Returns the devices that it has
+// reached.
+std::vector<std::uint32_t> completeSettings(const DeviceRequest& request,
+                                            const DeviceConnectionManager& links);
 
 // control_tasks.cpp: doors, outputs and logs
 DeviceRequestPtr handleGetDoorStatus(const DeviceTask& task);

@@ -1,19 +1,28 @@
+#include <algorithm>
+#include <chrono>
+#include <map>
+#include <mutex>
 #include <set>
 
 #include "common/logger.h"
 #include "data/device.h"
 #include "database/device_helper.h"
+#include "database/due_settings.h"
+#include "database/transaction.h"
 #include "database/wiegand_helper.h"
 #include "service/device/device_status.h"
 #include "service/device/device_tasks.h"
 #include "service/protocol/commands.h"
 #include "service/protocol/device_packet_builder.h"
+#include "service/service_manager.h"
 
 // Which terminals there are, and what they are set to.
 
 using quorvex::ptree;
 using quorvex::data::Device;
 using quorvex::database::DeviceHelper;
+using quorvex::database::DueSettings;
+using quorvex::database::Transaction;
 using quorvex::database::WiegandHelper;
 
 namespace {
@@ -49,16 +58,64 @@ void pushToAll(const packet_ptr& frame, const std::vector<std::uint32_t>& device
   }
 }
 
+constexpr std::uint32_t LAN_BLOCK = 0x4;
+
 // The settings of a device as the database has them, with the whole of its Wiegand format.
 ptree storedSettings(const Device& device) {
   ptree tree;
   ptree& settings = tree.put_child("Device", ptree());
   device.save(settings);
+  // Without a unit that makes sense the terminal gets the usual one.
+  if (const auto lan = settings.get_child_optional("lan"); lan && lan->get("mtu_size", 0) == 0)
+    lan->erase("mtu_size");
   if (const auto wiegand = settings.get_child_optional("wiegand")) {
     const auto format = WiegandHelper::getWiegandFormat(connection(), wiegand->get("format_id.id", 0));
     format.saveMandatory(wiegand->put_child("wiegand_format", ptree()));
   }
   return tree;
+}
+
+// False when there is nothing sound to send.
+bool build(const packet_ptr& frame, const ptree& settings, std::uint32_t blocks) {
+  try {
+    return DevicePacketBuilder().build(frame, settings, blocks);
+  } catch (const std::exception& e) {
+    log(Error, "SYS") << "error : " << e.what();
+    return false;
+  }
+}
+
+// A terminal that breaks down over its settings each time that it is back must not do so for ever: its doors
+// depend on it. After some vain returns it is sent them once an hour, or with the next edit.
+class VainReturns {
+ public:
+  bool another(std::uint32_t device) {
+    constexpr int many = 5;
+    const auto now = std::chrono::steady_clock::now();
+    const std::lock_guard<std::mutex> lock(mutex_);
+    auto& [count, last] = returns_[device];
+    if (count >= many && now - last < std::chrono::hours(1)) return false;
+    ++count;
+    last = now;
+    return true;
+  }
+  void end(std::uint32_t device) {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    returns_.erase(device);
+  }
+
+ private:
+  std::mutex mutex_;  // guards returns_
+  std::map<std::uint32_t, std::pair<int, std::chrono::steady_clock::time_point>> returns_;
+} vainReturns;
+
+bool pushSettings(const ptree& settings, std::uint32_t blocks, std::int64_t edits, DeviceRequest& request) {
+  const packet_ptr frame = packet::createCommandPacket(QX2_CMD_SET_CONFIG, 0);
+  if (!build(frame, settings, blocks)) return false;
+  // Some of the blocks may have been left out.
+  request.settings.push_back({QX2PayloadHeader::read(frame->payload()).mask, edits});
+  request.pushRequestPacket(idOf(settings, "Device.id"), frame);
+  return true;
 }
 
 }  // namespace
@@ -141,7 +198,9 @@ DeviceRequestPtr handleUnregisterDevice(const DeviceTask& task) {
   return request;
 }
 
-// The rows say only which devices and which of their settings; terminals are sent what is stored.
+// The rows say only which devices and which of their settings; terminals are sent what is stored, and besides
+// what is still due. A block that is refused must not keep out the others, so each of these has its own
+// frame.
 DeviceRequestPtr handleSetConfig(const DeviceTask& task) {
   const ptree* rows = findChild(task.parameter(), "DeviceCollection.rows");
   if (!rows) return task.refuse(104, "no DeviceCollection.rows: ");
@@ -149,22 +208,78 @@ DeviceRequestPtr handleSetConfig(const DeviceTask& task) {
   const auto mask = task.parameter().get<std::uint32_t>("mask", 0);
   for (const auto& [key, row] : *rows) {
     const std::uint32_t id = idOf(row);
+    const DueSettings due = getDueSettings(connection(), id);  // first: an edit in between is a later one
     const auto device = DeviceHelper::getDevices(connection(), id);
     if (!device) {
       log(Warning, "SYS") << "no device found: " << id;
       task.task->setResponseCode(301);
       continue;
     }
-    const std::uint32_t blocks =
+    if (due.fields) {  // the terminal's own settings come first, and the rest follows when they are stored
+      if (task.links.isReachable(id))
+        ServiceManager::instance()->postRequest(ownTask(TASK_UPDATE_DEVICE, id));
+      continue;
+    }
+    const std::uint32_t named =
         (mask ? mask : Device::getConfigMask(row)) & DeviceHelper::getDeviceTypeJsonMask(connection(), id);
-    if (blocks == 0) continue;
-    const packet_ptr frame = task.newFrame();
-    if (DevicePacketBuilder().build(frame, storedSettings(*device), blocks))
-      request->pushRequestPacket(id, frame);
-    else
-      task.task->setResponseCode(104);
+    std::vector<std::uint32_t> frames{named};
+    for (std::uint32_t block = 1; block != 0; block <<= 1) frames.push_back(due.blocks & ~named & block);
+    // The network last, since a new address ends the link.
+    std::stable_partition(frames.begin(), frames.end(),
+                          [](std::uint32_t blocks) { return !(blocks & LAN_BLOCK); });
+    const ptree settings = storedSettings(*device);
+    for (const std::uint32_t blocks : frames)
+      if (blocks != 0 && !pushSettings(settings, blocks, due.edits, *request))
+        task.task->setResponseCode(104);
   }
   return request;
+}
+
+void sendDueSettings(std::uint32_t device) {
+  auto devices = DeviceHelper::getSlaveDevicesByParent(connection(), device);
+  devices.push_back(device);
+  ptree parameter;
+  ptree& rows = parameter.put_child("DeviceCollection.rows", ptree());
+  for (const std::uint32_t id : devices)
+    if (getDueSettings(connection(), id).blocks != 0 && vainReturns.another(id))
+      rows.push_back({"", ptree()})->second.put("id", id);
+  if (!rows.empty()) postTask(TASK_SET_CONFIG, parameter);
+}
+
+std::vector<std::uint32_t> completeSettings(const DeviceRequest& request,
+                                            const DeviceConnectionManager& links) {
+  if (request.settings.empty()) return {};
+  std::set<std::uint32_t> devices;
+  auto next = request.settings.begin();
+  bool noted = true;
+  Transaction transaction(connection());
+  for (const auto& [device, command, code] : request.packetCodes()) {
+    if (command != QX2_CMD_SET_CONFIG) continue;
+    const SentSettings& sent = *next++;
+    if (links.isReachable(device)) devices.insert(device);
+    if (code != 0) continue;
+    vainReturns.end(device);
+    noted = removeDueSettings(connection(), device, sent.blocks, sent.edits) && noted;
+  }
+  if (!transaction.finish(noted)) log(Warning, "SYS") << "settings will be sent again: " << request.str();
+  return {devices.begin(), devices.end()};
+}
+
+// A terminal that takes a new address mostly leaves before it can answer. If it were sent the same address
+// again each time that it comes back, it would never stay.
+void handleOwnSettings(std::uint32_t device, const ptree& told) {
+  const DueSettings due = getDueSettings(connection(), device);
+  const auto stored = DeviceHelper::getDevices(connection(), device);
+  if (stored && (due.blocks & LAN_BLOCK) && findChild(told, "lan")) {
+    ptree own;
+    own.put_child("Device", told);
+    const packet_ptr has = packet::createCommandPacket(QX2_CMD_SET_CONFIG, device);
+    const packet_ptr wanted = packet::createCommandPacket(QX2_CMD_SET_CONFIG, device);
+    if (build(has, own, LAN_BLOCK) && build(wanted, storedSettings(*stored), LAN_BLOCK) &&
+        has->payload() == wanted->payload())
+      removeDueSettings(connection(), device, LAN_BLOCK, due.edits);
+  }
+  sendDueSettings(device);
 }
 
 // Terminals cannot use the fingerprints that they have any more.
@@ -172,6 +287,7 @@ DeviceRequestPtr handleFingerprintFormatChanged(const DeviceTask& task) {
   constexpr std::uint32_t FINGERPRINT_BLOCK = 0x80;
   const DeviceRequestPtr request = task.newRequest();
   for (const std::uint32_t id : task.links.getConnectedDevices()) {
+    const DueSettings due = getDueSettings(connection(), id);
     const auto device = DeviceHelper::getDevices(connection(), id);
     if (!device) {
       log(Warning, "SYS") << "no device found: " << id;
@@ -180,9 +296,7 @@ DeviceRequestPtr handleFingerprintFormatChanged(const DeviceTask& task) {
     const packet_ptr users = packet::createCommandPacket(QX2_CMD_DEL_USER, id);
     users->setUInt16(QX2_OPTION, 1);
     request->pushRequestPacket(id, users);
-    const packet_ptr settings = packet::createCommandPacket(QX2_CMD_SET_CONFIG, id);
-    if (DevicePacketBuilder().build(settings, storedSettings(*device), FINGERPRINT_BLOCK))
-      request->pushRequestPacket(id, settings);
+    if (!due.fields) pushSettings(storedSettings(*device), FINGERPRINT_BLOCK, due.edits, *request);
   }
   return request;
 }

@@ -1,0 +1,135 @@
+#include "database/due_settings.h"
+
+#include "common/logger.h"
+#include "database/device_helper.h"
+#include "database/last_error.h"
+#include "database/transaction.h"
+
+namespace quorvex::database {
+
+using data::Device;
+using data::Field;
+
+namespace {
+
+constexpr int lan = 0x4, rs485 = 0x8;
+constexpr std::uint32_t neverSent = 0x11;
+
+template <class Wanted>
+bool addFields(Connection* connection, std::uint32_t device, const Device& values, Wanted wanted) {
+  int blocks = 0;
+  std::string fields;
+  for (const Field& field : Device::fields().rows()) {
+    if (!Device::blockOf(field) || !values.isSet(field.index) || !wanted(field)) continue;
+    blocks |= Device::blockOf(field);
+    fields += field.json + " ";
+  }
+  Statement that(connection);
+  that << "DEVID = " << device;
+  return blocks == 0 || addDueSettings(connection, that, blocks, fields);
+}
+
+bool differ(const Device& one, const Device& other, const Field& field) {
+  if (const data::Part* part = field.part()) {
+    ptree first, second;
+    part->save(one, first, *part);
+    part->save(other, second, *part);
+    return first != second;
+  }
+  return one.getValueInt(field.index) != other.getValueInt(field.index) ||
+         one.getValueString(field.index) != other.getValueString(field.index);
+}
+
+bool store(Connection* connection, std::uint32_t device, const Device& values) {
+  try {
+    return DeviceHelper::updateDevice(connection, {device}, values, false);
+  } catch (const std::exception& e) {
+    log(Error, "SYS") << "error : " << e.what();
+    return false;
+  }
+}
+
+}  // namespace
+
+bool DueSettings::has(const Field& field) const {
+  return (Device::blockOf(field) & blocks) &&
+         (!fields || fields->find(" " + field.json + " ") != std::string::npos);
+}
+
+DueSettings getDueSettings(Connection* connection, std::uint32_t device) {
+  Statement due(connection);
+  due << "SELECT D.CFGDUE & IFNULL(T.JSNMSK, 0) & ~" << neverSent
+      << " AS DUE, D.CFGEDT, D.CFGSET FROM T_DEV D JOIN T_DEVTYP T ON T.DEVTYPUID = D.DEVTYPUID"
+         " WHERE D.DEL = 'N' AND D.DEVID = "
+      << device;
+  const std::optional<Row> row = due.first();
+  if (!row) return {};
+  DueSettings found{row->get<std::uint32_t>("DUE"), row->get<std::int64_t>("CFGEDT"), std::nullopt};
+  if (!row->isNull("CFGSET")) found.fields = row->get<std::string>("CFGSET");
+  return found;
+}
+
+std::vector<std::uint32_t> getDevicesWithDueSettings(Connection* connection, std::uint32_t blocks) {
+  Statement devices(connection);
+  devices << "SELECT DEVID FROM T_DEV WHERE DEL = 'N' AND CFGDUE & " << blocks << " ORDER BY DEVID";
+  return devices.list<std::uint32_t>();
+}
+
+bool addDueSettings(Connection* connection, const Statement& condition, int blocks,
+                    const std::string& fields) {
+  Statement update(connection);
+  update << "UPDATE T_DEV SET CFGDUE = CFGDUE | " << blocks << ", CFGEDT = CFGEDT + 1, CFGSET = CFGSET || "
+         << fields << " WHERE DEL = 'N' AND " << condition;
+  return update.run();
+}
+
+// Browsers send back whole sections, with 0 for all that the terminal has not told yet. What comes back as it
+// was shown is then no edit.
+bool addEditedSettings(Connection* connection, std::uint32_t device, const Device& values) {
+  if (!getDueSettings(connection, device).fields)
+    return addFields(connection, device, values, [](const Field&) { return true; });
+  ptree tree;
+  if (const data::DevicePtr stored = DeviceHelper::getDevices(connection, device)) stored->save(tree);
+  const Device shown = data::fromJson<Device>(tree);
+  return addFields(connection, device, values,
+                   [&](const Field& field) { return differ(shown, values, field); });
+}
+
+// Its network and its line are registered as they were found, which is not how they should be.
+bool addFirstSettings(Connection* connection, std::uint32_t device, const Device& values) {
+  return addFields(connection, device, values,
+                   [](const Field& field) { return !(Device::blockOf(field) & (lan | rs485)); });
+}
+
+bool removeDueSettings(Connection* connection, std::uint32_t device, std::uint32_t blocks,
+                       std::int64_t edits) {
+  const LastErrorHelper errors;
+  Statement update(connection);
+  update << "UPDATE T_DEV SET CFGDUE = CFGDUE & ~" << blocks << " WHERE DEVID = " << device
+         << " AND CFGEDT = " << edits;
+  return update.run();
+}
+
+bool storeOwnSettings(Connection* connection, std::uint32_t device, Device values) {
+  const LastErrorHelper errors;
+  Transaction transaction(connection);
+  const DueSettings due = getDueSettings(connection, device);
+  values.reset(Device::_SLAVE_DEVICES);  // the site decides which devices it has
+  for (const Field& field : Device::fields().rows())
+    if (due.has(field)) values.reset(field.index);
+
+  if (!store(connection, device, values))
+    for (const Field& field : Device::fields().rows()) {
+      if (!values.isSet(field.index)) continue;
+      Device alone = values;
+      for (const Field& other : Device::fields().rows())
+        if (other.index != field.index) alone.reset(other.index);
+      if (!store(connection, device, alone))
+        log(Warning, "SYS") << "failed to store the configuration of device " << device << ": " << field.json;
+    }
+  Statement told(connection);
+  told << "UPDATE T_DEV SET CFGSET = NULL WHERE DEVID = " << device;
+  return transaction.finish(told.run());
+}
+
+}  // namespace quorvex::database

@@ -1,0 +1,322 @@
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <random>
+
+#include "database/device_helper.h"
+#include "device/device_site.h"
+#include "service/device/device_packet_handler.h"
+#include "service/protocol/device_packet_builder.h"
+
+// Settings that are changed while terminals are away, slow, or of another mind.
+
+namespace {
+
+using quorvex::parseJson;
+using quorvex::data::Device;
+using quorvex::database::DeviceHelper;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr std::uint32_t LAN = 0x4, AUTHENTICATION = 0x20, CARD = 0x40, DISPLAY = 0x400;
+
+class SettingsTest : public DeviceSite {
+ protected:
+  SettingsTest() {
+    add({200});
+    start();
+  }
+
+  // What a terminal says of itself: a volume of 70, and its own network.
+  static std::string config(const std::string& more = "") {
+    const packet_ptr frame = packet::createCommandPacket(QX2_CMD_SET_CONFIG, 0);
+    DevicePacketBuilder().build(frame,
+                                parseJson(R"({"Device": {"lan": {"ip": "10.0.0.7", "enable_dhcp": true},
+        "display": {"volume": 70, "use_voice": true, "menu_timeout": 20}, "card": {"byte_order": 1})" +
+                                          more + "}}"),
+                                LAN | CARD | DISPLAY | (more.empty() ? 0 : AUTHENTICATION));
+    return std::string(frame->payload());
+  }
+  static TerminalSimulator::Options terminal(const std::string& config = SettingsTest::config()) {
+    TerminalSimulator::Options options = DeviceSite::terminal(200);
+    options.config = config;
+    return options;
+  }
+
+  // As the devices resource does it.
+  ServiceTaskPtr edit(std::uint32_t device, const std::string& settings) {
+    const auto tree = parseJson(settings);
+    EXPECT_TRUE(DeviceHelper::updateDevice(connection(), {device}, quorvex::data::fromJson<Device>(tree)));
+    return post(TASK_SET_CONFIG, R"({"DeviceCollection": {"rows": [{"id": )" + std::to_string(device) +
+                                     R"(}]}, "mask": )" + std::to_string(Device::getConfigMask(tree)) + "}");
+  }
+  void editAndWait(std::uint32_t device, const std::string& settings) {
+    EXPECT_TRUE(wait(edit(device, settings)));
+  }
+
+  // The next settings that the terminal is sent, as JSON.
+  std::string next(TerminalSimulator& terminal) {
+    const packet_ptr frame = terminal.next(QX2_CMD_SET_CONFIG);
+    if (!frame) return "nothing";
+    const packet_ptr told = packet::createResponsePacket(
+        packet::createCommandPacket(QX2_CMD_GET_CONFIG, frame->getUInt32(QX2_DEVICE)));
+    told->write(frame->payload());
+    quorvex::ptree found;
+    const StoredSite stored;
+    DevicePacketParser(stored).parse(told, found);
+    return quorvex::writeJson(found, false);
+  }
+  bool waitDue(std::uint32_t blocks, int device = 200) {
+    return waitFor("SELECT CFGDUE FROM T_DEV WHERE DEVID = " + std::to_string(device), blocks);
+  }
+  void meet() {  // so that the site knows the terminal's settings
+    TerminalSimulator terminal(SettingsTest::terminal());
+    ASSERT_TRUE(waitFor("SELECT COUNT(*) FROM T_DEV WHERE CFGSET IS NULL", 1));
+    terminal.close();
+    ASSERT_TRUE(waitStatus(200, 0));
+  }
+};
+
+TEST_F(SettingsTest, AnEditWaitsForATerminalThatIsAway) {
+  meet();
+  editAndWait(200, R"({"display": {"volume": 30}})");
+  TerminalSimulator back(terminal(config(R"(, "authentication": {"matching_timeout": 9})")));
+  EXPECT_THAT(next(back), AllOf(HasSubstr(R"("volume":"30","use_voice":"true","menu_timeout":"20")"),
+                                Not(HasSubstr(R"("lan":)")), Not(HasSubstr(R"("card":)"))));
+  EXPECT_TRUE(waitDue(0));
+  EXPECT_EQ(number("SELECT SNDVOL FROM T_DEV"), 30);
+  EXPECT_EQ(number("SELECT MCHTMOSS FROM T_DEV"), 9) << "what is not due is as the terminal says";
+  EXPECT_TRUE(waitStatus(200, 1));
+}
+
+TEST_F(SettingsTest, AnEditStandsAgainstAnAnswerThatIsOnItsWay) {
+  meet();
+  auto options = terminal();
+  options.heard = [this](const packet_ptr& message) {
+    if (message->getUInt16(QX2_CMD) == QX2_CMD_GET_CONFIG) edit(200, R"({"display": {"volume": 30}})");
+  };
+  TerminalSimulator asked(options);
+  EXPECT_THAT(next(asked), HasSubstr(R"("volume":"30")"));
+  EXPECT_TRUE(waitDue(0));
+  EXPECT_EQ(number("SELECT SNDVOL FROM T_DEV"), 30);
+}
+
+TEST_F(SettingsTest, OnlyTheAnswerToTheLastEditCounts) {
+  meet();
+  TerminalSimulator slow(terminal());
+  ASSERT_TRUE(slow.next(QX2_CMD_GET_CONFIG));
+  ask(TASK_GET_CONFIG, R"({"Device": {"id": 200}})");  // by then the first answer is stored
+  slow.silent(QX2_CMD_SET_CONFIG);
+  edit(200, R"({"display": {"volume": 30}})");
+  const packet_ptr first = slow.next(QX2_CMD_SET_CONFIG);
+  edit(200, R"({"display": {"volume": 40}, "card": {"byte_order": 0}})");
+  const packet_ptr second = slow.next(QX2_CMD_SET_CONFIG);
+  ASSERT_TRUE(first && second);
+
+  const auto answers = [&](const packet_ptr& frame) {
+    slow.send(packet::createResponsePacket(frame));
+    return operators->next([](const ServiceTaskPtr& task) { return task->command() == TASK_SET_CONFIG; });
+  };
+  EXPECT_TRUE(answers(first));
+  EXPECT_EQ(number("SELECT CFGDUE FROM T_DEV"), int(DISPLAY | CARD));
+  EXPECT_TRUE(answers(second));
+  EXPECT_EQ(number("SELECT CFGDUE FROM T_DEV"), 0);
+}
+
+TEST_F(SettingsTest, WhatATerminalRefusesStaysDueAndKeepsOutNothingElse) {
+  meet();
+  editAndWait(200, R"({"display": {"volume": 30}, "card": {"byte_order": 0}})");
+  auto options = terminal();
+  std::atomic<TerminalSimulator*> self{nullptr};
+  options.heard = [&](const packet_ptr& message) {
+    if (message->getUInt16(QX2_CMD) != QX2_CMD_SET_CONFIG) return;
+    while (!self) std::this_thread::yield();
+    self.load()->reply(QX2_CMD_SET_CONFIG,
+                       QX2PayloadHeader::read(message->payload()).mask == CARD ? -309 : 0);
+  };
+  {
+    TerminalSimulator refusing(options);
+    self = &refusing;
+    EXPECT_TRUE(waitDue(CARD));
+    EXPECT_TRUE(waitStatus(200, 2));
+  }
+  ASSERT_TRUE(waitStatus(200, 0));
+  TerminalSimulator back(terminal());
+  EXPECT_THAT(next(back), AllOf(HasSubstr(R"("byte_order":"0")"), Not(HasSubstr("display"))));
+  EXPECT_TRUE(waitDue(0));
+  EXPECT_TRUE(waitStatus(200, 1));
+}
+
+TEST_F(SettingsTest, ATerminalThatBreaksDownOverItsSettingsIsLeftInServiceAtLast) {
+  meet();
+  editAndWait(200, R"({"display": {"volume": 30}})");
+  for (int i = 0; i < 5; ++i) {
+    TerminalSimulator weak(terminal());
+    weak.silent(QX2_CMD_SET_CONFIG);
+    ASSERT_TRUE(weak.next(QX2_CMD_SET_CONFIG)) << i;
+    weak.close();
+    ASSERT_TRUE(waitFor("SELECT STA FROM T_DEV", 0));
+  }
+  TerminalSimulator weak(terminal());
+  ASSERT_TRUE(weak.next(QX2_CMD_GET_CONFIG));
+  ask(TASK_GET_CONFIG, R"({"Device": {"id": 200}})");  // by then the first answer is stored
+  EXPECT_TRUE(weak.heardNothing(QX2_CMD_SET_CONFIG));
+  EXPECT_TRUE(waitFor("SELECT STA FROM T_DEV", 2));
+  edit(200, R"({"card": {"byte_order": 0}})");
+  EXPECT_TRUE(waitDue(0)) << "of both edits";
+}
+
+// The link breaks before the answer, or the server ends before it has noted it.
+TEST_F(SettingsTest, ATerminalThatHasTakenItsNewAddressIsLeftInPeace) {
+  meet();
+  editAndWait(200, R"({"lan": {"ip": "10.0.0.8"}})");
+  auto settings = parseJson(R"({"Device": {"lan": {"ip": "10.0.0.8", "enable_dhcp": true}}})");
+  const packet_ptr frame = packet::createCommandPacket(QX2_CMD_SET_CONFIG, 0);
+  DevicePacketBuilder().build(frame, settings, LAN);
+  TerminalSimulator moved(terminal(std::string(frame->payload())));
+  EXPECT_TRUE(waitDue(0));
+  EXPECT_TRUE(waitStatus(200, 1));
+  EXPECT_TRUE(moved.heardNothing(QX2_CMD_SET_CONFIG));
+}
+
+TEST_F(SettingsTest, ATerminalsOwnSettingsComeBeforeTheFirstEdits) {
+  ASSERT_TRUE(DeviceHelper::createDevice(
+      connection(),
+      quorvex::data::fromJson<Device>(parseJson(
+          R"({"id": 300, "name": "New", "device_type_id": {"id": 1}, "device_group_id": {"id": 1},
+                            "lan": {"ip": "192.168.0.1"}, "display": {"use_voice": false}})"))));
+  // A browser sends back what it was shown, zeros for all that nobody knows yet.
+  editAndWait(300, R"({"display": {"volume": 30, "menu_timeout": 0}, "card": {"byte_order": 0},
+                "lan": {"enable_dhcp": false, "mtu_size": 0, "server_port": 0, "gateway": "10.0.0.1"}})");
+  auto options = terminal();
+  options.id = 300;
+  TerminalSimulator fresh(options);
+  EXPECT_THAT(next(fresh), HasSubstr(R"("volume":"30","use_voice":"false","menu_timeout":"20")"));
+  EXPECT_THAT(next(fresh),
+              AllOf(HasSubstr(R"("enable_dhcp":"true","ip":"10.0.0.7")"),
+                    HasSubstr(R"("gateway":"10.0.0.1")"), HasSubstr(R"("server_port":"51212")")));
+  EXPECT_TRUE(waitDue(0, 300));
+  EXPECT_TRUE(fresh.heardNothing(QX2_CMD_SET_CONFIG));
+}
+
+TEST_F(SettingsTest, SlavesAreSentTheirSettingsOnceTheyAreReached) {
+  meet();
+  add({201}, 200);
+  editAndWait(201, R"({"card": {"use_wiegand_format": true}})");
+  TerminalSimulator master(terminal());
+  EXPECT_THAT(next(master), AllOf(HasSubstr(R"("id":"201")"),
+                                  HasSubstr(R"("card":{"byte_order":"1","use_wiegand_format":"true"})")));
+  EXPECT_TRUE(waitDue(0, 201));
+  EXPECT_TRUE(master.heardNothing(QX2_CMD_SET_CONFIG));
+
+  const std::string fresh = R"({"id": 202, "name": "New", "device_type_id": {"id": 1}, "rs485": {"mode": 2},
+                                "parent_device_id": {"id": 200}, "display": {"volume": 5}})";
+  ASSERT_TRUE(DeviceHelper::createDevice(connection(), quorvex::data::fromJson<Device>(parseJson(fresh))));
+  post(TASK_REGISTER_DEVICE, R"({"DeviceCollection": {"rows": [)" + fresh + "]}}");
+  EXPECT_THAT(next(master),
+              AllOf(HasSubstr(R"("id":"202")"), HasSubstr(R"("volume":"5","use_voice":"true")")));
+  EXPECT_TRUE(waitDue(0, 202));
+}
+
+// A terminal that keeps what it is told, over all its links, and now and then refuses or says nothing.
+class Keeper {
+ public:
+  explicit Keeper(const std::string& config) : config_(config) {}
+
+  void connect(bool willing) {
+    willing_ = willing;
+    TerminalSimulator::Options options;
+    options.config = config_;
+    options.heard = [this](const packet_ptr& message) { hear(message); };
+    terminal_ = std::make_unique<TerminalSimulator>(options);
+    self_ = terminal_.get();
+  }
+  void leave() {
+    terminal_ = nullptr;
+    self_ = nullptr;
+  }
+  // A block as the terminal has it.
+  std::string body(std::uint32_t block) const {
+    for (std::string_view rest = std::string_view(config_).substr(8); !rest.empty();) {
+      const auto header = QX2PayloadHeader::read(rest);
+      if (header.mask == block) return std::string(rest.substr(8, header.size));
+      rest.remove_prefix(8 + header.size);
+    }
+    return "";
+  }
+
+ private:
+  void hear(const packet_ptr& message) {
+    if (message->getUInt16(QX2_CMD) != QX2_CMD_SET_CONFIG) return;
+    while (!self_) std::this_thread::yield();
+    const int mood = willing_ ? 0 : random_() % 4;
+    self_.load()->silent(QX2_CMD_SET_CONFIG, mood == 1);
+    self_.load()->reply(QX2_CMD_SET_CONFIG, mood == 2 ? -309 : 0);
+    if (mood == 2 || (mood == 1 && random_() % 2)) return;
+    for (std::string_view rest = message->payload().substr(8); !rest.empty();) {
+      const auto header = QX2PayloadHeader::read(rest);
+      const std::size_t at = config_.find(std::string(rest.substr(0, 8)), 8);
+      config_.replace(at, 8 + header.size, std::string(rest.substr(0, 8 + header.size)));
+      rest.remove_prefix(8 + header.size);
+    }
+    self_.load()->reply(QX2_CMD_GET_CONFIG, 0, config_);
+  }
+
+  std::string config_;  // changed by the terminal's thread alone while it is linked
+  std::atomic<bool> willing_{true};
+  std::atomic<TerminalSimulator*> self_{nullptr};
+  std::minstd_rand random_{7};
+  std::unique_ptr<TerminalSimulator> terminal_;
+};
+
+TEST_F(SettingsTest, NoEditIsLostWhateverTerminalsDo) {
+  meet();
+  service->stop();
+  start(std::chrono::milliseconds(5));
+  Keeper terminal(config());
+  std::minstd_rand random(std::random_device{}());
+  int volume = 70, timeout = 20, order = 1;
+  const auto check = [&] {
+    terminal.leave();
+    ASSERT_TRUE(waitFor("SELECT STA FROM T_DEV", 0));
+    EXPECT_EQ(number("SELECT SNDVOL FROM T_DEV"), volume);
+    EXPECT_EQ(number("SELECT MNUTMOSS FROM T_DEV"), timeout);
+    EXPECT_EQ(number("SELECT CRDBTORD = 'L' FROM T_DEV"), order);
+    if (number("SELECT CFGDUE FROM T_DEV") != 0) return;
+    const std::string display = terminal.body(DISPLAY);
+    EXPECT_EQ(readNumber<std::uint8_t>(display, 5), volume);
+    EXPECT_EQ(readNumber<std::uint16_t>(display, 8), timeout);
+    EXPECT_EQ(readNumber<std::uint8_t>(terminal.body(CARD), 0), order);
+  };
+  for (int round = 0; round < 30 && !HasFailure(); ++round) {
+    terminal.connect(false);
+    for (int edits = random() % 6; edits > 0; --edits) {
+      std::this_thread::sleep_for(std::chrono::microseconds(random() % 8000));
+      switch (random() % 3) {
+        case 0:
+          edit(200, R"({"display": {"volume": )" + std::to_string(volume = random() % 100) + "}}");
+          break;
+        case 1:
+          edit(200, R"({"display": {"menu_timeout": )" + std::to_string(timeout = random() % 100 + 1) + "}}");
+          break;
+        case 2:
+          edit(200, R"({"card": {"byte_order": )" + std::to_string(order = random() % 2) + "}}");
+      }
+    }
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 20000));
+    if (random() % 4 == 0) {
+      service->stop();
+      start(std::chrono::milliseconds(5));
+    }
+    check();
+  }
+  terminal.connect(true);
+  EXPECT_TRUE(waitFor("SELECT STA > 0 FROM T_DEV", 1));
+  for (int i = 0; i == 0 || (i < 100 && number("SELECT CFGDUE FROM T_DEV") != 0); ++i)
+    editAndWait(200, R"({"card": {"byte_order": )" + std::to_string(order = 0) + "}}");
+  EXPECT_TRUE(waitDue(0));
+  check();
+}
+
+}  // namespace
