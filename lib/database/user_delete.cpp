@@ -2,6 +2,7 @@
 
 #include "data/date_time_util.h"
 #include "database/card_assignment.h"
+#include "database/due_settings.h"
 #include "database/entity_row.h"
 #include "database/last_error.h"
 #include "database/transaction.h"
@@ -16,7 +17,14 @@ bool UserHelper::softDelete(Connection* connection, const Uids& uids) {
        << " AND ISUSRGR = 'N' AND DEL = 'N' AND USRID IS NOT '1'";
   const Uids deleted = live.list<std::int64_t>();
 
-  for (const char* table : {"T_FNGPTMPL", "T_FCTMPL", "T_ACSGRUSS", "T_USROPRMD", "T_USRPHOTO"}) {
+  // Else a new user with the same id could open the menus of these terminals.
+  constexpr int authentication = 0x20;
+  Statement terminals(connection);
+  terminals << "DEVID IN (SELECT DEVUID FROM T_DEVOPRT WHERE USRUID IN " << deleted << ")";
+  if (!addDueSettings(connection, terminals, authentication, "authentication.operators ")) return false;
+
+  for (const char* table :
+       {"T_FNGPTMPL", "T_FCTMPL", "T_ACSGRUSS", "T_USROPRMD", "T_USRPHOTO", "T_DEVOPRT"}) {
     Statement clear(connection);
     clear << "DELETE FROM " << Sql{table} << " WHERE USRUID IN " << deleted;
     if (!clear.run()) return false;

@@ -4,6 +4,7 @@
 #include "data/device.h"
 #include "database/device_helper.h"
 #include "database/door_helper.h"
+#include "database/due_settings.h"
 #include "database/masked_device.h"
 #include "database/sync_helper.h"
 #include "database/transaction.h"
@@ -238,6 +239,14 @@ void DeviceHandler::deleteDevice(WebRequest& request, const std::vector<std::uin
   ptree parameter;
   putDevices(parameter, "DeviceCollection", ids);
   attach(request, TASK_UNREGISTER_DEVICE, std::move(parameter)).setSync(false);
+}
+
+void DeviceHandler::sendDueSettings(int blocks) {
+  const Devices ids = getDevicesWithDueSettings(connection(), blocks);
+  if (ids.empty()) return;
+  ptree parameter;
+  putDevices(parameter, "DeviceCollection", ids);
+  post(TASK_SET_CONFIG, std::move(parameter));
 }
 
 void DeviceHandler::assignMapper() {

@@ -10,6 +10,7 @@
 #include "database/card_helper.h"
 #include "database/permission_helper.h"
 #include "database/user_helper.h"
+#include "rest/device_handler.h"
 #include "rest/resource.h"
 
 using namespace rest;
@@ -103,9 +104,12 @@ void updateUsers(WebRequest& request) {
   update(request, ids, load<User>(request, "User", 702), getParameter(request, "id"));
 }
 
+constexpr int authentication = 0x20;  // with the operators of a terminal's menus
+
 void remove(WebRequest& request, const Ids& ids, const std::string& named) {
   requireUsers(ids);
   require(UserHelper::removeUsers(connection(), ids, operatorOf(request)), 800);
+  DeviceHandler::sendDueSettings(authentication);
   audit(request, AuditHelper::Deleted, "User", named);
   sendToTerminals(request);
 }
@@ -121,6 +125,7 @@ void deleteUsers(WebRequest& request) {
   if (!PermissionHelper::havePermissionId(connection(), operatorOf(request), {1}))
     return remove(request, UserHelper::getUserIds(connection(), {}, 0), "all");
   require(UserHelper::removeAllUsers(connection()), 800);
+  DeviceHandler::sendDueSettings(authentication);
   audit(request, AuditHelper::Deleted, "User", "all");
   sendToTerminals(request);
 }

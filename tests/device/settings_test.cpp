@@ -4,6 +4,7 @@
 #include <random>
 
 #include "database/device_helper.h"
+#include "database/user_helper.h"
 #include "device/device_site.h"
 #include "service/device/device_packet_handler.h"
 #include "service/protocol/device_packet_builder.h"
@@ -217,6 +218,23 @@ TEST_F(SettingsTest, SlavesAreSentTheirSettingsOnceTheyAreReached) {
   EXPECT_THAT(next(master),
               AllOf(HasSubstr(R"("id":"202")"), HasSubstr(R"("volume":"5","use_voice":"true")")));
   EXPECT_TRUE(waitDue(0, 202));
+}
+
+TEST_F(SettingsTest, ADeletedUserLosesTheMenusOfTerminals) {
+  using quorvex::database::UserHelper;
+  meet();
+  const std::string user = "INSERT INTO T_USR (USRID, NM, ISUSRGR, USRGRUID) VALUES ('7', 'Ann', 'N', 1)";
+  const std::string rights =
+      R"("authentication": {"operators": [{"user_id": {"user_id": "7"}, "level": 1}]})";
+  sql(user);
+  editAndWait(200, "{" + rights + "}");
+  sql("UPDATE T_DEV SET CFGDUE = 0");  // the terminal has taken it
+  ASSERT_TRUE(UserHelper::removeUsers(connection(), {"7"}, "1"));
+  sql(user);  // somebody else
+  TerminalSimulator back(terminal(config(", " + rights)));
+  EXPECT_THAT(next(back), HasSubstr(R"("operators":"")"));
+  EXPECT_TRUE(waitDue(0));
+  EXPECT_EQ(number("SELECT COUNT(*) FROM T_DEVOPRT"), 0);
 }
 
 // A terminal that keeps what it is told, over all its links, and now and then refuses or says nothing.

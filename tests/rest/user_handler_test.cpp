@@ -125,7 +125,13 @@ TEST_F(Users, AreDeleted) {
       {"DELETE /api/users?id=5+55", "", "201"},
       {"DELETE /api/users?id=1", "", "0 119"},
       {"DELETE /api/users/5", "", "0 119"},
-      {"DELETE /api/users?id=*&group_id=100", "", "0 119"},
+  });
+  connection()->execute(
+      "INSERT INTO T_DEV (DEVID, NM, DEVTYPUID) VALUES (20, 'Gate', 1); INSERT INTO T_DEVOPRT (USRUID, "
+      "DEVUID)"
+      " VALUES (106, 20)");
+  expect({
+      {"DELETE /api/users?id=*&group_id=100", "", "0 117 119"},  // Lee could open the menus of the gate
       {"GET /api/users/6", "", "201"},
   });
   EXPECT_EQ(stored("SELECT USRID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N'"), "1; 7; 8; 9");
