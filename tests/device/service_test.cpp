@@ -123,12 +123,14 @@ TEST_F(DeviceServiceTest, OpensADoorWithExactlyTheseBytes) {
 TEST_F(DeviceServiceTest, FindsTerminalsThatNobodyKnows) {
   add({1});
   start(50ms);
-  auto known = terminal(1), unknown = terminal(2);
-  for (auto* options : {&known, &unknown}) {
+  auto known = terminal(1), unknown = terminal(2), stranger = terminal(3), refusing = terminal(4);
+  for (auto* options : {&known, &unknown, &stranger, &refusing}) {
     options->port = 0;
     options->udp = true;
   }
-  TerminalSimulator first(known), second(unknown);
+  TerminalSimulator first(known), second(unknown), third(stranger), fourth(refusing);
+  third.reply(QX2_CMD_UDP_DISCOVER, 0, "no terminal");
+  fourth.reply(QX2_CMD_UDP_DISCOVER, -1);
   const std::string all = ask(TASK_UDP_DISCOVER, R"({"UdpSearchOption": {"timeout": 20}})");
   EXPECT_NE(all.find(R"({"id":"1","device_type_id":)"), std::string::npos) << all;
   EXPECT_NE(all.find(R"({"id":"2","device_type_id":)"), std::string::npos) << all;

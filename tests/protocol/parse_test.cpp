@@ -31,7 +31,7 @@ TEST(Parse, RepliesWithoutPayloadAndWithoutParser) {
       {reply(QX2_CMD_KEEP_ALIVE, ""), "{}"},
       {reply(QX2_CMD_SET_USER, "ignored"), "{}"},
       {reply(QX2_CMD_GET_LOG, std::string(48, 'x')), "refused"},
-      {reply(QX2_CMD_WRITE_CARD, ""), "refused"},
+      {reply(QX2_CMD_WRITE_CARD, ""), "{}"},
       {reply(0x7777, ""), "refused"},
   });
   EXPECT_EQ(DevicePacketParser::what(QX2_CMD_GET_DOOR_STATUS), "QX2_CMD_GET_DOOR_STATUS");

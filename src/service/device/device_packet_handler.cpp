@@ -69,11 +69,6 @@ int codeOf(const packet_ptr& answer, int task) {
   return synchronisation && isDeletion(answer->getUInt16(QX2_CMD)) ? 0 : 1002;
 }
 
-bool hasNoParser(std::uint16_t command) {
-  return command == QX2_CMD_WRITE_CARD || command == QX2_CMD_ERASE_CARD ||
-         command == QX2_CMD_SET_FIRE_ALARM || command == QX2_CMD_UDP_SET_CONFIG;
-}
-
 // Event log
 
 int storeEvents(const DeviceRequest& request, const packet_ptr& answer) {
@@ -241,13 +236,13 @@ int storeConfiguration(ptree found) {
 int DevicePacketHandler::handlePacket(DeviceRequest& request, const packet_ptr& answer) const {
   const int task = request.task()->command();
   const std::uint16_t command = answer->getUInt16(QX2_CMD);
-  if (answer->getUInt16(QX2_OPTION) != 0) return codeOf(answer, task);
+  const bool search = command == QX2_CMD_UDP_DISCOVER;  // anybody can answer, so nonsense is no failure
+  if (answer->getUInt16(QX2_OPTION) != 0) return search ? 0 : codeOf(answer, task);
   if (command == QX2_CMD_GET_LOG || command == QX2_CMD_START_LOG_MON) return storeEvents(request, answer);
-  if (hasNoParser(command)) return 0;
 
   ptree found;
-  if (!parser_.parse(answer, found)) return 1012;
-  if (command == QX2_CMD_UDP_DISCOVER) return addDiscovered(request, found);
+  if (!parser_.parse(answer, found)) return search ? 0 : 1012;
+  if (search) return addDiscovered(request, found);
   if (command == QX2_CMD_GET_DOOR_STATUS) return handleGetDoorStatus(request, found);
   if (task == TASK_UPDATE_DEVICE) return storeConfiguration(found);
   if (task == TASK_GET_DEVICE_USERS) return getUsers(request, found.get_child("UserCollection"));

@@ -38,7 +38,7 @@ struct Command {
   std::uint16_t code;
   const char* name;
   Build build;  // null: who sends the command fills in the header and needs no builder
-  Parse parse;
+  Parse parse;  // null: the server does not send it
 };
 
 #define NAMED(code) code, #code
@@ -64,8 +64,8 @@ constexpr Command commands[] = {
     {NAMED(QX2_CMD_UPDATE_RESOURCE), buildUpdateResource, nothing},
     {NAMED(QX2_CMD_RUN_ACTION), buildAction, nothing},
     {NAMED(QX2_CMD_SCAN_CARD), nullptr, parseScanCard},
-    {QX2_CMD_WRITE_CARD, UNNAMED, nullptr, nullptr},
-    {QX2_CMD_ERASE_CARD, UNNAMED, nullptr, nullptr},
+    {QX2_CMD_WRITE_CARD, UNNAMED, nullptr, nothing},
+    {QX2_CMD_ERASE_CARD, UNNAMED, nullptr, nothing},
     {NAMED(QX2_CMD_SCAN_FINGERPRINT), nullptr, parseScanFingerprint},
     {NAMED(QX2_CMD_VERIFY_FINGERPRINT), buildVerifyFingerprint, nothing},
     {NAMED(QX2_CMD_GET_LOG), nullptr, events},
@@ -78,7 +78,7 @@ constexpr Command commands[] = {
     {NAMED(QX2_CMD_GET_ACCESS_GROUP), ids<accessGroupKind>, rows<accessGroupKind>},
     {NAMED(QX2_CMD_DEL_ACCESS_GROUP), ids<accessGroupKind>, nothing},
     {NAMED(QX2_CMD_SET_ACCESS_GROUP_MEMBERS), buildAccessGroupMembers, nothing},
-    {0x0411, UNNAMED, ids<accessGroupKind>, nullptr},
+    {0x0411, UNNAMED, ids<accessGroupKind>, nothing},
     {NAMED(QX2_CMD_SET_ACCESS_LEVEL), records<accessLevelKind>, nothing},
     {NAMED(QX2_CMD_GET_ACCESS_LEVEL), ids<accessLevelKind>, rows<accessLevelKind>},
     {NAMED(QX2_CMD_DEL_ACCESS_LEVEL), ids<accessLevelKind>, nothing},
@@ -100,11 +100,11 @@ constexpr Command commands[] = {
     {NAMED(QX2_CMD_CLEAR_DOOR_ALARM), ids<doorKind>, nothing},
     {NAMED(QX2_CMD_DEL_APB_ZONE), nullptr, nothing},
     {NAMED(QX2_CMD_CLEAR_APB_ZONE), buildUserIDs, nothing},
-    {QX2_CMD_SET_FIRE_ALARM, UNNAMED, nullptr, nullptr},
+    {QX2_CMD_SET_FIRE_ALARM, UNNAMED, nullptr, nothing},
     {NAMED(QX2_CMD_UDP_DISCOVER), noPayload, parseUdpDiscover},
     {NAMED(QX2_CMD_UDP_GET_CONFIG), noPayload, parseDeviceConfig},
-    {QX2_CMD_UDP_SET_CONFIG, UNNAMED, buildSetConfig, nullptr},
-    {QX2_CMD_UDP_RESET, UNNAMED, noPayload, nullptr},
+    {QX2_CMD_UDP_SET_CONFIG, UNNAMED, buildSetConfig, nothing},
+    {QX2_CMD_UDP_RESET, UNNAMED, noPayload, nothing},
     {NAMED(QX2_CMD_NOTIFY_EVENT), nullptr, events},
 };
 
