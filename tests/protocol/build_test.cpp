@@ -251,6 +251,23 @@ TEST(Build, Users) {
   });
 }
 
+TEST(Build, PortionsOfUsersThatADoorCanWaitFor) {
+  std::string users, payload;
+  for (int i = 1; i <= 100; ++i)
+    users += (i > 1 ? "," : "") + ("{\"user_id\": " + std::to_string(i)) +
+             R"(, "fingerprint_templates": [{}, {}, {}, {}, {}, {}, {}, {}, {}, {}]})";
+  const auto frame = build(QX2_CMD_SET_USER, "{\"UserCollection\": [" + users + "]}");
+  frame->setUInt16(QX2_OPTION, 1);
+  std::string counts;
+  for (const packet_ptr& portion : DevicePacketBuilder::portionsOfUsers(frame)) {
+    EXPECT_LE(portion->payload().size(), 256u << 10);
+    counts += content(portion).substr(0, 7) + ",";
+    payload += portion->payload();
+  }
+  EXPECT_EQ(counts, "1 33 0:,1 33 0:,1 33 0:,1 1 0: ,");
+  EXPECT_EQ(payload, frame->payload());
+}
+
 TEST(Build, ResourcesFromTheBrowser) {
   expectBuilt({
       {QX2_CMD_UPDATE_RESOURCE, R"({"total": 1, "type": 1, "rows": [{"data": "YWJj"}]})", "1 16 1",

@@ -191,19 +191,24 @@ void syncKind(SyncKind kind, const ptree& parameter, DeviceRequest& request, boo
 
 namespace {
 
-// The same frame to all these terminals, with one payload. The tree has a "UserCollection". A user who cannot
-// be put into the frame ends the task.
-void pushToAll(std::uint16_t command, std::uint16_t option, const ptree& users, const Devices& devices,
-               DeviceRequest& request) {
+// The same frames to all these terminals, with one payload. The tree has a "UserCollection". A user who
+// cannot be put into a frame ends the task. Returns how many frames each terminal gets.
+std::size_t pushToAll(std::uint16_t command, std::uint16_t option, const ptree& users, const Devices& devices,
+                      DeviceRequest& request) {
   const packet_ptr frame = packet::createCommandPacket(command, 0);
   frame->setUInt16(QX2_OPTION, option);
   if (!DevicePacketBuilder().build(frame, users, 0))
     throw DeviceRequestException("failed to build packet in user sync");
-  for (const std::uint32_t device : devices)
-    request.pushRequestPacket(device, packet::createSharedPacket(frame));
+  const std::vector<packet_ptr> portions = command == QX2_CMD_SET_USER
+                                               ? DevicePacketBuilder::portionsOfUsers(frame)
+                                               : std::vector<packet_ptr>{frame};
+  for (const packet_ptr& portion : portions)
+    for (const std::uint32_t device : devices)
+      request.pushRequestPacket(device, packet::createSharedPacket(portion));
+  return portions.size();
 }
 
-// Returns the version of the first user of each frame, which is the lowest in it.
+// Returns for each frame a version that none of its users is below.
 std::vector<std::uint32_t> pushUsers(const std::vector<SyncHelper::DueUser>& due, Devices devices,
                                      bool overwrite, DeviceRequest& request) {
   std::vector<std::uint32_t> portions;
@@ -221,9 +226,9 @@ std::vector<std::uint32_t> pushUsers(const std::vector<SyncHelper::DueUser>& due
     const auto lost = [&](std::uint32_t device) { return request.isLost(device); };
     devices.erase(std::remove_if(devices.begin(), devices.end(), lost), devices.end());
     if (rows.empty()) continue;  // deleted meanwhile; a list of none would mean all users
-    portions.push_back(due[begin].version);
-    pushing = std::async(std::launch::async, [&, users, devices] {
-      pushToAll(QX2_CMD_SET_USER, overwrite, *users, devices, request);
+    pushing = std::async(std::launch::async, [&, users, devices, version = due[begin].version] {
+      const std::size_t frames = pushToAll(QX2_CMD_SET_USER, overwrite, *users, devices, request);
+      portions.insert(portions.end(), frames, version);
     });
   }
   if (pushing.valid()) pushing.get();
@@ -232,10 +237,13 @@ std::vector<std::uint32_t> pushUsers(const std::vector<SyncHelper::DueUser>& due
 
 void pushDeletedUsers(const SyncHelper::Texts& ids, const Devices& devices, DeviceRequest& request) {
   log(Debug, "SYS") << "users to delete: " << ids.size();
-  ptree users;
-  ptree& rows = users.put_child("UserCollection", ptree());
-  for (const std::string& id : ids) rows.push_back({"", ptree()})->second.put("user_id", id);
-  if (!rows.empty()) pushToAll(QX2_CMD_DEL_USER, 0, users, devices, request);
+  for (std::size_t begin = 0; begin < ids.size(); begin += USERS_IN_A_FRAME) {
+    ptree users;
+    ptree& rows = users.put_child("UserCollection", ptree());
+    for (std::size_t i = begin; i < std::min(begin + USERS_IN_A_FRAME, ids.size()); ++i)
+      rows.push_back({"", ptree()})->second.put("user_id", ids[i]);
+    pushToAll(QX2_CMD_DEL_USER, 0, users, devices, request);
+  }
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "common/crypto/encoding.h"
 #include "common/logger.h"
 #include "service/protocol/cards.h"
+#include "service/protocol/device_packet_builder.h"
 #include "service/protocol/device_packet_parser.h"
 #include "service/protocol/payloads.h"
 
@@ -11,6 +12,7 @@ namespace {
 constexpr std::size_t HEADER_SIZE = QX2PayloadHeader::SIZE;
 constexpr std::size_t CARD_SIZE = 34;
 constexpr std::size_t FINGERPRINT_SIZE = 772;
+constexpr std::size_t PORTION_SIZE = 256 << 10;  // bytes of a message to a terminal
 
 using Part = std::optional<std::string>;  // none: the user has no such part
 
@@ -276,6 +278,28 @@ bool buildUsers(packet& frame, const ptree& tree, std::uint32_t) {
   }
   frame.setUInt32(QX2_PARAM1, count);
   return true;
+}
+
+std::vector<packet_ptr> DevicePacketBuilder::portionsOfUsers(const packet_ptr& frame) {
+  std::vector<packet_ptr> portions;
+  std::string_view rest = frame->payload();
+  while (!rest.empty()) {
+    std::uint32_t count = 0;
+    std::size_t size = 0;
+    while (size < rest.size()) {
+      const std::size_t end = size + HEADER_SIZE + QX2PayloadHeader::read(rest.substr(size)).size;
+      if (count > 0 && end > PORTION_SIZE) break;
+      size = end;
+      ++count;
+    }
+    const packet_ptr portion = packet::createCommandPacket(frame->getUInt16(QX2_CMD), 0);
+    portion->setUInt16(QX2_OPTION, frame->getUInt16(QX2_OPTION));
+    portion->setUInt32(QX2_PARAM1, count);
+    portion->write(rest.substr(0, size));
+    portions.push_back(portion);
+    rest.remove_prefix(size);
+  }
+  return portions;
 }
 
 // A header {0, size} and user ids of 32 bytes; no payload at all stands for all users.
