@@ -5,6 +5,7 @@
 #include "common/crypto/encoding.h"
 #include "service/device/device_connection.h"
 #include "service/device/device_connection_manager.h"
+#include "service/device/device_request.h"
 #include "service/protocol/commands.h"
 #include "service/work_queue.h"
 #include "support/terminal_simulator.h"
@@ -226,6 +227,104 @@ TEST(Link, ReadsNoFasterThanTheServerWorks) {
   EXPECT_TRUE(server.wait([&] { return server.frames.size() == 1000; }));
 }
 
+void waitUntilSent(const SendingPtr& message) {
+  while (!message->ended()) std::this_thread::yield();
+}
+
+// A terminal that reads nothing for as long as it is busy with a QX2_CMD_SET_TIME.
+class BusyTerminal {
+ public:
+  explicit BusyTerminal(Server& server) {
+    auto options = server.to();
+    options.receiveBuffer = 4096;
+    options.heard = [this](const packet_ptr& message) {
+      if (message->getUInt16(QX2_CMD) == QX2_CMD_SET_TIME) done_.get_future().wait();
+    };
+    terminal_ = std::make_unique<TerminalSimulator>(options);
+    EXPECT_TRUE(server.waitReady(200));
+    link_ = server.manager.findSession(200).link;
+    waitUntilSent(send(QX2_CMD_SET_TIME));
+  }
+  ~BusyTerminal() { finish(); }
+  void finish() {
+    if (!std::exchange(finished_, true)) done_.set_value();
+  }
+
+  SendingPtr send(std::uint16_t command, std::size_t size = 0, bool expires = false) {
+    const auto message = packet::createCommandPacket(command, 200);
+    message->write(std::string(size, 'x'));
+    const auto sending = std::make_shared<Sending>(expires);
+    EXPECT_TRUE(link_->send(message, sending));
+    std::promise<void> begun;  // unless it has to wait for others
+    link_->whenOpened([&begun](int) { begun.set_value(); });
+    begun.get_future().wait();
+    return sending;
+  }
+  void recall(const SendingPtr& message) { link_->recall(message); }
+  TerminalSimulator* operator->() { return terminal_.get(); }
+
+ private:
+  std::promise<void> done_;
+  bool finished_ = false;
+  std::unique_ptr<TerminalSimulator> terminal_;
+  DeviceConnectionPtr link_;
+};
+
+constexpr std::size_t MORE_THAN_FITS = 1 << 20;
+constexpr std::size_t FITS_INTO_THE_SYSTEM = 20000;  // but not into the terminal
+
+TEST(Link, LetsDoorsOvertakeAllThatHasNotBegun) {
+  Server server;
+  BusyTerminal terminal(server);
+  terminal.send(QX2_CMD_UPDATE_FIRMWARE, MORE_THAN_FITS);
+  for (const std::uint16_t command : {QX2_CMD_SET_USER, QX2_CMD_SET_DOOR, QX2_CMD_RUN_ACTION,
+                                      QX2_CMD_UNLOCK_DOOR, QX2_CMD_LOCK_DOOR, QX2_CMD_SET_SCHEDULE})
+    terminal.send(command);
+  terminal.finish();
+  ASSERT_TRUE(terminal->next(QX2_CMD_SET_SCHEDULE));
+  std::vector<std::uint16_t> order;
+  for (const auto& part : terminal->parts())
+    if (!part->isContinuous()) order.push_back(part->getUInt16(QX2_CMD));
+  EXPECT_EQ(order, (std::vector<std::uint16_t>{QX2_CMD_HANDSHAKE, QX2_CMD_SET_TIME, QX2_CMD_UPDATE_FIRMWARE,
+                                               QX2_CMD_RUN_ACTION, QX2_CMD_UNLOCK_DOOR, QX2_CMD_LOCK_DOOR,
+                                               QX2_CMD_SET_USER, QX2_CMD_SET_DOOR, QX2_CMD_SET_SCHEDULE}));
+}
+
+TEST(Link, NeverBringsACommandThatWasGivenUp) {
+  Server server;
+  {
+    BusyTerminal terminal(server);
+    terminal.send(QX2_CMD_UPDATE_FIRMWARE, MORE_THAN_FITS);
+    terminal.recall(terminal.send(QX2_CMD_UNLOCK_DOOR, 0, true));
+    terminal.send(QX2_CMD_SET_USER);
+    terminal.finish();
+    EXPECT_TRUE(terminal->next(QX2_CMD_SET_USER)) << "the link stays";
+    EXPECT_TRUE(terminal->heardNothing(QX2_CMD_UNLOCK_DOOR));
+  }
+  ASSERT_TRUE(server.wait([&] { return !server.manager.findSession(200).link; }));
+  {
+    BusyTerminal terminal(server);
+    terminal.send(QX2_CMD_SET_USER, FITS_INTO_THE_SYSTEM);
+    const auto door = terminal.send(QX2_CMD_UNLOCK_DOOR, 0, true);
+    waitUntilSent(door);
+    terminal.recall(door);
+    ASSERT_TRUE(server.wait([&] { return !server.manager.findSession(200).link; }));
+    terminal.finish();
+    EXPECT_TRUE(terminal->waitClosed());
+    EXPECT_TRUE(terminal->heardNothing(QX2_CMD_UNLOCK_DOOR));
+  }
+  {
+    BusyTerminal terminal(server);
+    terminal.send(QX2_CMD_SET_USER, FITS_INTO_THE_SYSTEM);
+    const auto door = terminal.send(QX2_CMD_UNLOCK_DOOR, 0, true);
+    waitUntilSent(door);
+    terminal.send(QX2_CMD_RUN_ACTION);
+    terminal.recall(door);
+    terminal.finish();
+    EXPECT_TRUE(terminal->next(QX2_CMD_RUN_ACTION)) << "what an alarm has set off is late rather than lost";
+  }
+}
+
 TEST(Link, StaysWhenAnotherTerminalHasItsId) {
   Server server(true, 20ms);
   TerminalSimulator first(server.to());
@@ -258,6 +357,29 @@ TEST(Link, ReachesSlavesOverTheirMaster) {
 
   EXPECT_EQ(manager.removeLink(manager.findSession(200).link), (std::vector<std::uint32_t>{200, 6}));
   EXPECT_FALSE(manager.findSession(6).link);
+}
+
+TEST(Request, HasItsTimeFromWhenItWasSentAndForADoorFromItsBeginning) {
+  const auto request = [](int requester, std::uint16_t command) {
+    const auto task = ServiceTask::createTask(0);
+    task->setRequester(requester);
+    const auto made = std::make_shared<DeviceRequest>(task);
+    made->pushRequestPacket(200, packet::createCommandPacket(command, 200));
+    return made;
+  };
+  const auto user = request(1, QX2_CMD_SET_USER), door = request(1, QX2_CMD_UNLOCK_DOOR),
+             alarm = request(0, QX2_CMD_UNLOCK_DOOR);
+  std::map<DeviceRequestPtr, SendingPtr> sendings;
+  for (const auto& each : {user, door, alarm})
+    sendings[each] = each->sendingOver(each->requestPackets().front(), nullptr);
+  std::this_thread::sleep_for(20ms);
+  EXPECT_EQ(user->timeLeft(10ms), 100ms);
+  EXPECT_EQ(alarm->timeLeft(10ms), 100ms);
+  EXPECT_LE(door->timeLeft(10ms), 80ms);
+
+  for (const auto& [each, sending] : sendings) sending->end();
+  std::this_thread::sleep_for(100ms);
+  for (const auto& [each, sending] : sendings) EXPECT_LE(each->timeLeft(10ms), 0ms);
 }
 
 TEST(Link, TellsWhetherADialSucceeds) {

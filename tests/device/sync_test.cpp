@@ -1,4 +1,5 @@
 #include <atomic>
+#include <future>
 
 #include "device/device_site.h"
 
@@ -104,6 +105,80 @@ TEST_F(DeviceSyncTest, BringsATerminalThatIsBackUpToDateAndAsksAgainWhatItRefuse
       "0:");
   first.next(QX2_CMD_SET_SCHEDULE);
   EXPECT_TRUE(first.next(QX2_CMD_SET_SCHEDULE));
+}
+
+// A door of terminal 200, and 5,000 users with two fingers each.
+class DoorDuringSyncTest : public DeviceSyncTest {
+ protected:
+  DoorDuringSyncTest() {
+    add({200});
+    addUsers(5000);
+    sql("INSERT INTO T_DR (DRUID, NM, DRGRUID, INSDEVUID) VALUES (5, 'Lobby', 1, 200);"
+        "INSERT INTO T_FNGPTMPL (USRUID, FNGPIDX, TMPL0, TMPL1)"
+        " SELECT USRUID, I, RANDOMBLOB(384), RANDOMBLOB(384) FROM T_USR, (SELECT 0 AS I UNION SELECT 1)");
+  }
+
+  int open() {
+    const auto task = wait(post(TASK_OPEN_DOOR, R"({"DoorCollection": {"rows": [{"id": 5}]}})"));
+    return task ? task->responseCode() : -1;
+  }
+
+  // Calls with each portion of users, and reads no further until that returns.
+  TerminalSimulator::Options slow(std::function<void(int portion)> heard) {
+    auto options = terminal(200);
+    options.receiveBuffer = 1 << 14;
+    options.maxFrame = 1 << 14;
+    options.heard = [heard, portions = 0](const packet_ptr& message) mutable {
+      if (message->getUInt16(QX2_CMD) == QX2_CMD_SET_USER) heard(++portions);
+    };
+    return options;
+  }
+};
+
+TEST_F(DoorDuringSyncTest, OpensAfterThePortionThatIsOnItsWay) {
+  start();
+  std::promise<void> begun;
+  std::atomic<int> heard{0};
+  TerminalSimulator terminal(slow([&](int portion) {
+    heard = portion;
+    if (portion == 3) begun.set_value();
+    std::this_thread::sleep_for(20ms);
+  }));
+  ASSERT_TRUE(waitStatus(200, 2));
+  const auto users = post(TASK_SYNC_USER, "{}");
+  begun.get_future().wait();
+  for (int i = 0; i < 3; ++i) {
+    const int before = heard;
+    EXPECT_EQ(open(), 0);
+    EXPECT_LE(heard - before, 5) << "two, but for a busy machine";
+  }
+  ASSERT_TRUE(wait(users));
+  EXPECT_EQ(users->responseCode(), 0);
+  EXPECT_GT(heard, 30);
+}
+
+TEST_F(DoorDuringSyncTest, StaysShutOnceTheOperatorHasBeenToldSo) {
+  start(100ms);
+  std::promise<void> busy, done;
+  TerminalSimulator terminal(slow([&](int portion) {
+    if (portion != 1) return;  // the next one is too long to be on its way as a whole
+    busy.set_value();
+    done.get_future().wait();
+  }));
+  ASSERT_TRUE(waitStatus(200, 2));
+  const auto users = post(TASK_SYNC_USER, "{}");
+  busy.get_future().wait();
+  const auto alarm = ServiceTask::createTask(TASK_RUN_ACTION);
+  alarm->setParameter(quorvex::parseJson(
+      R"({"ActionCollection": {"rows": [{"output_device_id": {"id": 200}, "output_type": 0, "output_function_mask": 4098}]}})"));
+  ServiceManager::instance()->postRequest(alarm);
+  EXPECT_EQ(open(), 1003);
+  done.set_value();
+  ASSERT_TRUE(wait(users));
+  EXPECT_EQ(users->responseCode(), 0);
+  EXPECT_TRUE(terminal.next(QX2_CMD_RUN_ACTION));
+  EXPECT_TRUE(terminal.heardNothing(QX2_CMD_UNLOCK_DOOR));
+  EXPECT_EQ(open(), 0);
 }
 
 }  // namespace

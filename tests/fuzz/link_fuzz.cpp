@@ -45,7 +45,7 @@ class Listener : public ConnectionListener {
     if (!question_ || question_->getUInt16(QX2_CMD) != part->getUInt16(QX2_CMD)) {
       question_ = packet::createCommandPacket(part->getUInt16(QX2_CMD), 0);
       request_.pushRequestPacket(TERMINAL, question_);
-      request_.sendingOver(question_, link.get());
+      request_.sendingOver(question_, link);
     }
     part->setUInt32(QX2_DEVICE, TERMINAL);
     part->setUInt16(QX2_SEQ, question_->getUInt16(QX2_SEQ));

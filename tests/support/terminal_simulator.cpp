@@ -60,6 +60,8 @@ TerminalSimulator::TerminalSimulator(Options options) : options_(std::move(optio
     listenPort_ = ntohs(address.sin_port);
   } else if (options_.port != 0) {
     link_ = check(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), "socket");
+    if (options_.receiveBuffer != 0)
+      setsockopt(link_, SOL_SOCKET, SO_RCVBUF, &options_.receiveBuffer, sizeof(options_.receiveBuffer));
     const sockaddr_in address = addressOf(options_.host, options_.port);
     check(connect(link_, reinterpret_cast<const sockaddr*>(&address), sizeof(address)), "connect");
     noDelay(link_);

@@ -26,10 +26,11 @@ class TerminalSimulator {
     int port = 51212;                // 0: it only listens
     bool listen = false;             // waits to be dialled, at `listenPort` or any free one
     int listenPort = 0;
-    bool udp = false;  // hears the server's broadcasts
+    bool udp = false;       // hears the server's broadcasts
+    int receiveBuffer = 0;  // bytes that it takes before it reads them; 0: as many as this system likes
     std::vector<QX2Event> log;
     std::string config = {};  // as it travels; by default only an address
-    bool keep = true;  // what it hears, for next() and parts()
+    bool keep = true;         // what it hears, for next() and parts()
     std::function<void(const packet_ptr&)> heard = [](const packet_ptr&) {};
   };
 

@@ -1,5 +1,8 @@
 #include "service/device/device_connection.h"
 
+#include <linux/sockios.h>
+#include <sys/ioctl.h>
+
 #include <algorithm>
 #include <boost/asio/post.hpp>
 #include <boost/asio/read.hpp>
@@ -23,6 +26,9 @@ constexpr std::size_t HANDSHAKE_SIZE = 68;
 constexpr std::size_t WAITING_SIZE = 1 << 16;
 constexpr std::size_t MAX_BACKLOG = 1 << 20;
 constexpr std::size_t WRITE_SIZE = 1 << 16;
+// Little, since nothing overtakes what is in there, and what is in there counts as sent. With half as much
+// the system waits for late acknowledgements.
+constexpr int SYSTEM_BUFFER = 1 << 16;
 
 // A key of 31 bytes, of which none may be 255, and a zero.
 std::string newPassPhrase() {
@@ -80,6 +86,10 @@ void DeviceConnection::dial(const asio::ip::tcp::endpoint& terminal) {
 void DeviceConnection::connected() {
   error_code error;
   socket_.set_option(asio::ip::tcp::no_delay(true), error);
+  socket_.set_option(asio::socket_base::send_buffer_size(SYSTEM_BUFFER), error);
+  // With the link goes what has not arrived. Else the system would go on trying, and a door open when a cable
+  // is plugged in again.
+  socket_.set_option(asio::socket_base::linger(true, 0), error);
   const auto peer = socket_.remote_endpoint(error);
   if (error) return end(error.message());
   {
@@ -124,6 +134,7 @@ void DeviceConnection::end(const std::string& reason) {
   hangUp();
   {
     const std::lock_guard<std::mutex> lock(mutex_);
+    urgent_.clear();
     queue_.clear();
   }
   listener_.statusChanged(shared_from_this(), Closed);
@@ -225,44 +236,52 @@ void DeviceConnection::shakeHands(const packet& answer) {
 
 // Sending
 
-bool DeviceConnection::send(const packet_ptr& message) {
+bool DeviceConnection::send(const packet_ptr& message, const SendingPtr& sending) {
   if (status_ != Ready || !message->splitPacket(maxPartSize_)) return false;
-  put(message);
+  put(message, sending);
   return true;
 }
 
-void DeviceConnection::put(const packet_ptr& message) {
+void DeviceConnection::put(const packet_ptr& message, const SendingPtr& sending) {
   {
     const std::lock_guard<std::mutex> lock(mutex_);
     if (status_ == Closed) return;
-    queue_.push_back(message);
+    (isUrgent(message->getUInt16(QX2_CMD)) ? urgent_ : queue_).push_back({message, sending});
     if (std::exchange(writing_, true)) return;
   }
   post([this] { write(); });
 }
 
+// The next message that is still wanted. False: there is none, and unless something is left to write, who
+// puts in the next one has to begin anew.
+bool DeviceConnection::beginNext(bool writing) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  for (std::deque<Message>* queue : {&urgent_, &queue_})
+    while (!queue->empty()) {
+      begun_ = std::move(queue->front());
+      queue->pop_front();
+      if (begun_.sending->begin()) return true;
+    }
+  begun_ = {};
+  writing_ = writing;
+  return false;
+}
+
 // Some whole parts; empty when there is nothing to write. Messages leave one after the other, never mixed.
 std::string DeviceConnection::nextBytes() {
   std::string bytes;
-  while (bytes.size() < WRITE_SIZE) {
-    packet_ptr message;
-    {
-      const std::lock_guard<std::mutex> lock(mutex_);
-      if (queue_.empty()) {
-        writing_ = !bytes.empty();
-        break;
-      }
-      message = queue_.front();
-    }
-    const std::string_view header = message->readNextHeader();
-    if (!header.empty()) {
-      const std::string_view payload = message->read(message->getUInt32(QX2_PAYLOAD));
-      bytes += sealPart(header, payload, settings_.encrypt ? &cipher_ : nullptr);
-      continue;
-    }
-    longMessageSent_ = longMessageSent_ || message->getUInt16(QX2_TOTAL) > 0;
-    const std::lock_guard<std::mutex> lock(mutex_);
-    queue_.pop_front();
+  while (bytes.size() < WRITE_SIZE && (begun_.frame || beginNext(!bytes.empty()))) {
+    packet& message = *begun_.frame;
+    const std::string_view header = message.readNextHeader();
+    const std::string_view payload = message.read(message.getUInt32(QX2_PAYLOAD));
+    bytes += sealPart(header, payload, settings_.encrypt ? &cipher_ : nullptr);
+    if (message.isContinuous()) continue;
+
+    longMessageSent_ = longMessageSent_ || message.getUInt16(QX2_TOTAL) > 0;
+    begun_.sending->position = sent_ + bytes.size();
+    if (isUrgent(message.getUInt16(QX2_CMD)) && !begun_.sending->expires) alarm_ = begun_.sending;
+    leaving_.push_back(begun_.sending);
+    begun_ = {};
   }
   return bytes;
 }
@@ -271,8 +290,14 @@ void DeviceConnection::write() {
   out_ = nextBytes();
   if (out_.empty()) return;
   writeBegan_ = Clock::now();
-  asio::async_write(socket_, asio::buffer(out_), then([this] {
+  const auto count = [this, before = sent_](const error_code& error, std::size_t written) {
+    sent_ = before + written;
+    return error ? 0 : out_.size() - written;
+  };
+  asio::async_write(socket_, asio::buffer(out_), count, then([this, after = sent_ + out_.size()] {
                       writeBegan_ = {};
+                      sent_ = after;
+                      for (const SendingPtr& message : std::exchange(leaving_, {})) message->end();
                       // A terminal that has just taken a whole firmware may be busy with it, and gets to a
                       // question only now.
                       if (std::exchange(longMessageSent_, false)) {
@@ -281,6 +306,28 @@ void DeviceConnection::write() {
                       }
                       write();
                     }));
+}
+
+void DeviceConnection::recall(const SendingPtr& message) {
+  if (message->giveUp()) return;
+  // It may be on its way for as long as a cable is unplugged.
+  post([this, message] {
+    if (!hasArrived(*message) && !owesAnAlarm()) end("has not taken a command in time");
+  });
+}
+
+// At the terminal, which then has it even if it is too busy to read it.
+bool DeviceConnection::hasArrived(const Sending& message) {
+  int onTheWay = 0;
+  return message.ended() && ioctl(socket_.native_handle(), SIOCOUTQ, &onTheWay) == 0 &&
+         message.position + onTheWay <= sent_;
+}
+
+bool DeviceConnection::owesAnAlarm() {
+  if (alarm_ && !hasArrived(*alarm_)) return true;
+  const std::lock_guard<std::mutex> lock(mutex_);
+  return std::any_of(urgent_.begin(), urgent_.end(),
+                     [](const Message& message) { return !message.sending->expires; });
 }
 
 // Keep-alive

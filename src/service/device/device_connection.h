@@ -32,9 +32,10 @@ class DeviceConnection : public std::enable_shared_from_this<DeviceConnection> {
   // Calls back with 0 once the terminal has shaken hands, or with 1005 if the link ends before.
   void whenOpened(Opened opened);
 
-  // Queues a whole message, of which the link keeps hold until the last part is on its way. False unless the
-  // terminal is ready and can take a message of this length.
-  bool send(const packet_ptr& message);
+  // Queues a whole message. False unless the terminal is ready and can take a message of this length.
+  bool send(const packet_ptr& message, const SendingPtr& sending = std::make_shared<Sending>());
+  // Nobody waits for the message any more, and it must not arrive from now on.
+  void recall(const SendingPtr& message);
 
   // So many bytes from the terminal are still to be dealt with, for as long as somebody holds the result.
   // With too many of them the link reads no more, and the terminal has to wait.
@@ -70,9 +71,17 @@ class DeviceConnection : public std::enable_shared_from_this<DeviceConnection> {
   void received();
   void shakeHands(const packet& answer);
 
-  void put(const packet_ptr& message);
+  struct Message {
+    packet_ptr frame;
+    SendingPtr sending;
+  };
+
+  void put(const packet_ptr& message, const SendingPtr& sending = std::make_shared<Sending>());
+  bool beginNext(bool writing);
   std::string nextBytes();
   void write();
+  bool hasArrived(const Sending& message);
+  bool owesAnAlarm();
 
   void watch(std::chrono::milliseconds time);
   void check();
@@ -88,10 +97,14 @@ class DeviceConnection : public std::enable_shared_from_this<DeviceConnection> {
   packet_ptr frame_;    // being received
   packet_ptr message_;  // that the terminal began, as far as it has come
   Clock::time_point lastActive_ = Clock::now();
-  Clock::time_point asked_{};       // whether it is alive; zero: not now
-  Clock::time_point writeBegan_{};  // zero: nothing is being written
-  bool paused_ = false;             // reads no more for now
-  std::string out_;                 // being written
+  Clock::time_point asked_{};        // whether it is alive; zero: not now
+  Clock::time_point writeBegan_{};   // zero: nothing is being written
+  bool paused_ = false;              // reads no more for now
+  std::string out_;                  // being written
+  Message begun_;                    // but not all of it is in there
+  std::vector<SendingPtr> leaving_;  // messages that end in there
+  std::uint64_t sent_ = 0;           // bytes, so far
+  SendingPtr alarm_;                 // the last message that must arrive, however late
   bool longMessageSent_ = false;
 
   std::atomic<int> status_{Connecting};
@@ -102,7 +115,7 @@ class DeviceConnection : public std::enable_shared_from_this<DeviceConnection> {
   std::atomic<std::size_t> backlog_{0};
 
   mutable std::mutex mutex_;  // guards what follows
-  std::deque<packet_ptr> queue_;
+  std::deque<Message> urgent_, queue_;
   bool writing_ = false;
   std::string ip_;
 };

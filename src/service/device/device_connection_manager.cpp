@@ -111,8 +111,8 @@ void DeviceConnectionManager::sendRequest(DeviceRequest& request) {
       request.refused(frame, 1001);
       continue;
     }
-    request.sendingOver(frame, session.link.get());
-    if (!session.link->send(frame)) request.refused(frame, 1002);
+    const SendingPtr sending = request.sendingOver(frame, session.link);
+    if (!session.link->send(frame, sending)) request.refused(frame, 1002);
   }
 }
 

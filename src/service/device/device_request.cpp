@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <sstream>
 
-#include "service/device/link_frame.h"
+#include "service/device/device_connection.h"
 #include "service/protocol/commands.h"
 #include "service/protocol/device_packet_parser.h"
 
@@ -35,8 +35,7 @@ std::size_t wholeRecords(const packet_ptr& answer) {
 
 }  // namespace
 
-DeviceRequest::DeviceRequest(ServiceTaskPtr task)
-    : task_(std::move(task)), lastSign_(std::chrono::steady_clock::now()) {}
+DeviceRequest::DeviceRequest(ServiceTaskPtr task) : task_(std::move(task)) {}
 
 void DeviceRequest::pushRequestPacket(std::uint32_t device, const packet_ptr& frame) {
   const std::uint16_t sequence = nextSequence(device);
@@ -52,17 +51,15 @@ void DeviceRequest::pushRequestPacket(std::uint32_t device, const packet_ptr& fr
 std::vector<packet_ptr> DeviceRequest::requestPackets() {
   const std::lock_guard<std::mutex> lock(mutex_);
   std::vector<packet_ptr> packets;
-  for (; given_ < frames_.size(); ++given_) {
-    Frame& frame = frames_[given_];
-    frame.sent = frame.unsent;
-    packets.push_back(std::move(frame.unsent));
-  }
+  for (; given_ < frames_.size(); ++given_) packets.push_back(std::move(frames_[given_].unsent));
   return packets;
 }
 
-void DeviceRequest::sendingOver(const packet_ptr& packet, const DeviceConnection* link) {
+SendingPtr DeviceRequest::sendingOver(const packet_ptr& packet, const DeviceConnectionPtr& link) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  find(packet)->link = link;
+  Frame& frame = *find(packet);
+  frame.link = link;
+  return frame.sending = std::make_shared<Sending>(expires());
 }
 
 void DeviceRequest::refused(const packet_ptr& packet, int code) {
@@ -93,15 +90,15 @@ bool DeviceRequest::awaits(const packet_ptr& part, const DeviceConnection* link)
   if (udp != !link) return false;
   const std::lock_guard<std::mutex> lock(mutex_);
   const Frame* frame = find(part);
-  return frame && frame->command == part->getUInt16(QX2_CMD) && frame->link == link && !frame->answered &&
-         !frame->done;
+  return frame && frame->command == part->getUInt16(QX2_CMD) && frame->link.get() == link &&
+         !frame->answered && !frame->done;
 }
 
 packet_ptr DeviceRequest::handleReceivedPacket(const packet_ptr& part) {
   const std::lock_guard<std::mutex> lock(mutex_);
   Frame* frame = find(part);
   if (!frame || frame->done) return nullptr;
-  lastSign_ = std::chrono::steady_clock::now();
+  lastSign_ = Sending::Clock::now();
   if (broadcast) return part;
 
   packet_ptr piece;
@@ -137,13 +134,14 @@ void DeviceRequest::end(Frame& frame, int code) {
   frame.done = true;
   frame.code = code;
   frame.unsent = frame.answer = nullptr;
+  frame.link = nullptr;
   --pending_;
 }
 
 void DeviceRequest::failLink(const DeviceConnection* link, int code) {
   const std::lock_guard<std::mutex> lock(mutex_);
   for (Frame& frame : frames_) {
-    if (frame.link != link || frame.done || frame.answered) continue;
+    if (frame.link.get() != link || frame.done || frame.answered) continue;
     lost_.insert(frame.device);
     end(frame, code);
     putTaskCode(code);
@@ -152,7 +150,10 @@ void DeviceRequest::failLink(const DeviceConnection* link, int code) {
 
 void DeviceRequest::failAll(int code) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  for (Frame& frame : frames_) end(frame, code);
+  for (Frame& frame : frames_) {
+    if (frame.link && expires()) frame.link->recall(frame.sending);
+    end(frame, code);
+  }
   putTaskCode(code);
 }
 
@@ -199,13 +200,24 @@ bool DeviceRequest::finish() {
 }
 
 std::chrono::milliseconds DeviceRequest::timeLeft(std::chrono::milliseconds second) {
-  const auto now = std::chrono::steady_clock::now();
+  const auto now = Sending::Clock::now();
   const std::lock_guard<std::mutex> lock(mutex_);
-  const bool busy = open_ || std::any_of(frames_.begin(), frames_.end(), [](const Frame& frame) {
-                      return !frame.done && (frame.inWork > 0 || !frame.sent.expired());
-                    });
-  if (busy) lastSign_ = now;
-  return std::chrono::ceil<std::chrono::milliseconds>(lastSign_ + timeout * second - now);
+  if (open_) lastSign_ = now;
+  auto doorEnd = made_ + timeout * second;
+  for (const Frame& frame : frames_) {
+    if (frame.done || !frame.sending) continue;
+    const auto sent = frame.sending->ended();
+    lastSign_ = std::max(lastSign_, frame.inWork > 0 ? now : sent.value_or(now));
+    // A door that has its command only now may still say that it opens.
+    if (sent) doorEnd = std::max(doorEnd, *sent + second);
+  }
+  return std::chrono::ceil<std::chrono::milliseconds>((expires() ? doorEnd : lastSign_ + timeout * second) -
+                                                      now);
+}
+
+// With the lock held. What an alarm has set off is waited for by nobody: late is better than never.
+bool DeviceRequest::expires() const {
+  return task_->requester() != 0 && !frames_.empty() && isUrgent(frames_.front().command);
 }
 
 void DeviceRequest::setOpen(bool open) {

@@ -9,10 +9,10 @@
 #include <vector>
 
 #include "database/sync_helper.h"
-#include "service/protocol/packet.h"
+#include "service/device/connection_listener.h"
+#include "service/device/link_frame.h"
 #include "service/service_task.h"
 
-class DeviceConnection;
 class DeviceRequest;
 using DeviceRequestPtr = std::shared_ptr<DeviceRequest>;
 
@@ -40,7 +40,7 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   virtual ~DeviceRequest() = default;
 
   // Set before the request is sent.
-  int timeout = 10;                         // seconds since the last sign of a terminal
+  int timeout = 10;                         // seconds, see timeLeft()
   bool udp = false;                         // over the discovery link
   bool broadcast = false;                   // any number of terminals may answer, until the time is over
   bool openConnection = false;              // no frame: a link to the task's "Device" is the answer
@@ -55,7 +55,7 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   // For who sends the frames: each of them once, in the order of their pushing. The link is named before the
   // frame is given to it, since the answer may come at once.
   std::vector<packet_ptr> requestPackets();
-  void sendingOver(const packet_ptr& frame, const DeviceConnection* link);
+  SendingPtr sendingOver(const packet_ptr& frame, const DeviceConnectionPtr& link);
   void refused(const packet_ptr& frame, int code);
   bool allRefused() const;
   // Whether a frame for the device could not be sent, or not be answered. There is no use in sending it more.
@@ -90,8 +90,8 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   bool isEmpty() const;
   bool isComplete() const;
   bool finish();  // true once: the caller then owns the task
-  // Until the request counts as unanswered. While the server itself is still sending or handling something,
-  // that time has not begun.
+  // Until the request counts as unanswered: the time runs from the last sign of a terminal, and only once all
+  // is sent and nothing is being handled. For somebody who waits for a door it runs from the request.
   std::chrono::milliseconds timeLeft(std::chrono::milliseconds second);
 
   const ServiceTaskPtr& task() const { return task_; }
@@ -107,11 +107,11 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
     std::uint16_t sequence;
     std::uint16_t command;
     packet_ptr unsent;
-    std::weak_ptr<packet> sent{};  // lives as long as a link has parts of it to write
-    const DeviceConnection* link = nullptr;
-    packet_ptr answer{};    // as far as it has come
-    bool answered = false;  // wholly
-    int inWork = 0;         // pieces of the answer
+    SendingPtr sending{};
+    DeviceConnectionPtr link{};  // null: the discovery link
+    packet_ptr answer{};         // as far as it has come
+    bool answered = false;       // wholly
+    int inWork = 0;              // pieces of the answer
     bool done = false;
     int code = 0;
   };
@@ -121,10 +121,12 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   Frame* find(const packet_ptr& frame) {
     return const_cast<Frame*>(static_cast<const DeviceRequest*>(this)->find(frame));
   }
+  bool expires() const;
   void end(Frame& frame, int code);
   void putTaskCode(int code);
 
   const ServiceTaskPtr task_;
+  const Sending::Clock::time_point made_ = Sending::Clock::now();
 
   mutable std::mutex mutex_;  // guards what follows, and the task
   std::vector<Frame> frames_;
@@ -135,7 +137,7 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   std::set<std::uint32_t> lost_;  // devices
   bool open_ = false;
   bool finished_ = false;
-  std::chrono::steady_clock::time_point lastSign_;
+  Sending::Clock::time_point lastSign_ = made_;
 };
 
 // A request that is sent while it is being built. Between transaction(true) and transaction(false) it is

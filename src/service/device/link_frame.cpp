@@ -8,6 +8,15 @@ constexpr std::size_t BLOCK = 16;
 
 }  // namespace
 
+void Sending::end() {
+  ended_ = Clock::now();
+  state_ = Ended;
+}
+
+std::optional<Sending::Clock::time_point> Sending::ended() const {
+  return state_ == Ended ? std::optional(ended_) : std::nullopt;
+}
+
 std::string sealPart(std::string_view header, std::string_view payload, const quorvex::Crypto* cipher) {
   std::string wire(header);
   if (!cipher) return wire.append(payload);

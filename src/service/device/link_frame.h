@@ -1,6 +1,8 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
+#include <optional>
 
 #include "common/crypto/crypto.h"
 #include "service/protocol/packet.h"
@@ -12,6 +14,33 @@ struct LinkSettings {
   bool encrypt = true;
   std::chrono::milliseconds second{1000};  // tests let the time of terminals run faster
 };
+
+// A message between its request, which may give it up, and the link that takes it to the terminal. Whichever
+// of them is first has its way: what was given up never leaves.
+class Sending {
+ public:
+  using Clock = std::chrono::steady_clock;
+
+  // Whether it is of no use, or even harmful, when it comes late.
+  explicit Sending(bool expires = false) : expires(expires) {}
+
+  bool begin() { return change(Waiting, Begun); }
+  bool giveUp() { return change(Waiting, GivenUp); }
+  void end();                                      // all of it is on its way
+  std::optional<Clock::time_point> ended() const;  // none: it is not
+
+  const bool expires;
+  // For the link alone: where in all that it sends the message ends.
+  std::uint64_t position = 0;
+
+ private:
+  enum State { Waiting, Begun, Ended, GivenUp };
+  bool change(State from, State to) { return state_.compare_exchange_strong(from, to); }
+
+  std::atomic<State> state_{Waiting};
+  Clock::time_point ended_;  // written before the state says so
+};
+using SendingPtr = std::shared_ptr<Sending>;
 
 // How a frame travels: its first 20 bytes in clear, the other 16 of the header as one cipher block, then the
 // payload as a text of its own, filled up with zeros to whole blocks. The header names the payload's true

@@ -39,10 +39,12 @@ struct Command {
   const char* name;
   Build build;  // null: who sends the command fills in the header and needs no builder
   Parse parse;  // null: the server does not send it
+  bool urgent = false;
 };
 
 #define NAMED(code) code, #code
 constexpr const char* UNNAMED = "QX2_CMD_UNKNOWN";
+constexpr bool URGENT = true;
 
 constexpr Command commands[] = {
     {0, UNNAMED, noPayload, nullptr},
@@ -62,7 +64,7 @@ constexpr Command commands[] = {
     {NAMED(QX2_CMD_RS485_DISCOVER), noPayload, parseDiscoverSlaves},
     {NAMED(QX2_CMD_RS485_SET_SLAVE), buildSetSlaveDevice, nothing},
     {NAMED(QX2_CMD_UPDATE_RESOURCE), buildUpdateResource, nothing},
-    {NAMED(QX2_CMD_RUN_ACTION), buildAction, nothing},
+    {NAMED(QX2_CMD_RUN_ACTION), buildAction, nothing, URGENT},
     {NAMED(QX2_CMD_SCAN_CARD), nullptr, parseScanCard},
     {QX2_CMD_WRITE_CARD, UNNAMED, nullptr, nothing},
     {QX2_CMD_ERASE_CARD, UNNAMED, nullptr, nothing},
@@ -94,13 +96,13 @@ constexpr Command commands[] = {
     {NAMED(QX2_CMD_SET_DOOR), records<doorKind>, nothing},
     {NAMED(QX2_CMD_GET_DOOR), ids<doorKind>, rows<doorKind>},
     {NAMED(QX2_CMD_DEL_DOOR), ids<doorKind>, nothing},
-    {NAMED(QX2_CMD_LOCK_DOOR), ids<doorKind>, nothing},
-    {NAMED(QX2_CMD_UNLOCK_DOOR), ids<doorKind>, nothing},
+    {NAMED(QX2_CMD_LOCK_DOOR), ids<doorKind>, nothing, URGENT},
+    {NAMED(QX2_CMD_UNLOCK_DOOR), ids<doorKind>, nothing, URGENT},
     {NAMED(QX2_CMD_GET_DOOR_STATUS), ids<doorKind>, parseDoorStatus},
-    {NAMED(QX2_CMD_CLEAR_DOOR_ALARM), ids<doorKind>, nothing},
+    {NAMED(QX2_CMD_CLEAR_DOOR_ALARM), ids<doorKind>, nothing, URGENT},
     {NAMED(QX2_CMD_DEL_APB_ZONE), nullptr, nothing},
-    {NAMED(QX2_CMD_CLEAR_APB_ZONE), buildUserIDs, nothing},
-    {QX2_CMD_SET_FIRE_ALARM, UNNAMED, nullptr, nothing},
+    {NAMED(QX2_CMD_CLEAR_APB_ZONE), buildUserIDs, nothing, URGENT},
+    {QX2_CMD_SET_FIRE_ALARM, UNNAMED, nullptr, nothing, URGENT},
     {NAMED(QX2_CMD_UDP_DISCOVER), noPayload, parseUdpDiscover},
     {NAMED(QX2_CMD_UDP_GET_CONFIG), noPayload, parseDeviceConfig},
     {QX2_CMD_UDP_SET_CONFIG, UNNAMED, buildSetConfig, nothing},
@@ -117,6 +119,10 @@ const Command& commandOf(std::uint16_t code) {
 }
 
 }  // namespace
+
+bool isUrgent(std::uint16_t command) {
+  return commandOf(command).urgent;
+}
 
 bool DevicePacketBuilder::build(const packet_ptr& frame, const ptree& tree, std::uint32_t mask) const {
   const std::uint16_t code = frame->getUInt16(QX2_CMD);

@@ -72,3 +72,6 @@ enum QX2Command : std::uint16_t {
 
   QX2_CMD_NOTIFY_EVENT = 0x2000,  // the one message that terminals begin, besides the keep-alive
 };
+
+// Whether somebody stands at a door, or an alarm has gone off: the command waits for no other message.
+bool isUrgent(std::uint16_t command);
