@@ -80,7 +80,7 @@ class PeopleHandler : public WebRequestHandler {
     attach(request, TASK_SYNC_DOOR);
     const std::string how = getParameter(request, "how");
     if (how == "data") throw quorvex::data::DataException("data", 131073);
-    if (how == "database") throw DatabaseException(65637);
+    if (how == "database") throw DatabaseException(65637, "Ann has 17.");
     if (how == "number") toNumber("5x");
     if (how == "refused") require(UserHelper::enrollBulkUser(connection(), User()), 800);
     if (how == "taken")
@@ -144,16 +144,21 @@ TEST_F(Resources, TakeWhatTheirRoutesSay) {
 }
 
 TEST_F(Resources, TurnFailuresIntoCodes) {
-  const std::tuple<const char*, int, const char*> cases[] = {
-      {"data", 131073, "data"},
-      {"database", 65637, "The max number of access groups is exceeded. "},
-      {"number", 1000, "Something wrong with server"},
-      {"taken", 800, "UNIQUE constraint failed: T_USR.USRID"},
-      {"refused", 800, "Failed to execute Database query."},
-      {"", 1000, "broken"},
+  // The log also says what the store has to add to the reply's text.
+  const std::tuple<const char*, int, const char*, const char*> cases[] = {
+      {"data", 131073, "data", "refused with 131073: data"},
+      {"database", 65637, "The max number of access groups is exceeded. ",
+       "refused with 65637: .*Ann has 17"},
+      {"number", 1000, "Something wrong with server", "refused with 1000: Something"},
+      {"taken", 800, "UNIQUE constraint failed: T_USR.USRID", "refused with 800: .*UNIQUE"},
+      {"refused", 800, "Failed to execute Database query.", "refused with 800: Failed"},
+      {"", 1000, "broken", "broken"},
   };
-  for (const auto& [how, code, message] : cases) {
+  for (const auto& [how, code, message, reason] : cases) {
+    testing::internal::CaptureStderr();
     WebRequest request = send(std::string("GET /api/people/fail?how=") + how);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                testing::ContainsRegex(std::string("GET:/api/people/fail.*") + reason));
     EXPECT_EQ(request.response.errorCode(), code) << how;
     EXPECT_THAT(request.response.withResponse().get("Response.message", ""), testing::HasSubstr(message))
         << how;

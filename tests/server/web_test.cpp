@@ -24,6 +24,7 @@ TEST_F(BehindNginx, LetsTheOperatorInAndOut) {
     EXPECT_EQ(server.log().find(browser.session()), std::string::npos);
   }
   EXPECT_EQ(server.log().find(password), std::string::npos);
+  server.waitForLog("POST:/api/login is refused with 101: ");
 }
 
 TEST_F(BehindNginx, StopsWhileABrowserWaitsForTerminals) {
