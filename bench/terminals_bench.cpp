@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <fstream>
+#include <future>
 #include <iostream>
 
 #include "common/crypto/encoding.h"
@@ -85,12 +86,12 @@ class Terminals {
   pid_t child_;
 };
 
-// Hears what the device service answers.
+// Hears what the device service answers, to one question at a time.
 class Operator : public ServiceBase {
  public:
   int id() const override { return Fastcgi; }
   void request(ServiceTaskPtr) override {}
-  void response(ServiceTaskPtr task) override { task->setAnswered(task->lock()); }
+  void response(ServiceTaskPtr) override { answered_.set_value(); }
 
   struct Answer {
     double seconds;
@@ -101,11 +102,14 @@ class Operator : public ServiceBase {
     task->setRequester(Fastcgi);
     task->setParameter(quorvex::parseJson(parameter));
     const auto begin = Clock::now();
-    auto lock = task->lock();
+    answered_ = {};
     ServiceManager::instance()->postRequest(task);
-    task->waitForAnswer(lock, std::chrono::hours(1), WorkQueue());
+    answered_.get_future().wait();
     return {secondsSince(begin), task->responseCode()};
   }
+
+ private:
+  static inline std::promise<void> answered_;
 };
 
 // Users with a card and two fingers each.

@@ -200,7 +200,13 @@ ServiceTask& attach(WebRequest& request, int command, ptree parameter) {
 }
 
 ServiceTask& attach(WebRequest& request, int command) {
-  return attach(request, command, request.json());
+  if (command < TASK_SYNC_ALL || command > TASK_SYNC_BLACKLIST)
+    return attach(request, command, request.json());
+  // What has changed is in the stores. The task may wait for a while, and keeps no pictures and fingerprints.
+  ptree options;
+  for (const char* key : {"DeviceCollection", "SyncOption", "SyncHelper"})
+    if (const auto child = request.json().get_child_optional(key)) options.add_child(key, *child);
+  return attach(request, command, std::move(options));
 }
 
 void post(int command, ptree parameter) {

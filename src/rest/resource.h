@@ -178,7 +178,8 @@ void createEach(WebRequest& request, const std::string& root, std::vector<T> ent
 // Sends a task to its service when the operation has ended; a second one takes its place. The reply waits for
 // the answer and takes its code and results, unless the task is made asynchronous.
 ServiceTask& attach(WebRequest& request, int command, ptree parameter);
-ServiceTask& attach(WebRequest& request, int command);  // with the body as parameter
+// The same with the body as parameter, or with what a synchronisation needs of it.
+ServiceTask& attach(WebRequest& request, int command);
 
 // Sends a task at once, before the attached one. Nobody learns of its answer.
 void post(int command, ptree parameter = {});

@@ -19,6 +19,7 @@ class WebRequest {
   void parse(const char* const* parameters);
   // False when the text is not JSON; the request then goes on without a body.
   bool parseContent(const std::string& body);
+  void dropContent() { json_ = {}; }  // when nobody will read it any more, since it may be large
 
   const std::string& uri() const { return uri_; }  // without the query string
   const std::string& method() const { return method_; }

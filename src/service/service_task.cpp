@@ -4,7 +4,6 @@
 #include <sstream>
 
 #include "common/logger.h"
-#include "service/work_queue.h"
 
 using quorvex::ptree;
 
@@ -63,20 +62,6 @@ void ServiceTask::addResultRows(const std::string& key, const ptree& tree, int t
   ptree& rows = childOf(target, "rows");
   for (const auto& row : *added) rows.push_back({"", row.second});
   target.put("total", total != 0 ? total : static_cast<int>(rows.size()));
-}
-
-bool ServiceTask::waitForAnswer(Lock& lock, std::chrono::milliseconds timeout, const WorkQueue& queue) {
-  // Looking up ten times a second lets a stopping queue end the wait without knowing of it.
-  constexpr std::chrono::milliseconds look{100};
-  const auto deadline = std::chrono::steady_clock::now() + timeout;
-  while (!answered_ && !queue.stopped() && std::chrono::steady_clock::now() < deadline)
-    condition_.wait_until(lock, std::min(deadline, std::chrono::steady_clock::now() + look));
-  return answered_;
-}
-
-void ServiceTask::setAnswered(const Lock&) {
-  answered_ = true;
-  condition_.notify_one();
 }
 
 std::string ServiceTask::str() const {

@@ -1,15 +1,10 @@
 #pragma once
 
-#include <chrono>
-#include <condition_variable>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <string>
 
 #include "common/json_file.h"
-
-class WorkQueue;
 
 // The high byte names the service that takes the command.
 enum TaskCommand {
@@ -143,14 +138,6 @@ class ServiceTask {
   // number.
   void addResultRows(const std::string& key, const quorvex::ptree& tree, int total);
 
-  // A requester that waits holds the lock from before it posts the task, so that no answer can slip by.
-  // False: none came in time, or the waiting thread's own queue was stopped. The result then still belongs to
-  // the other service.
-  using Lock = std::unique_lock<std::mutex>;
-  Lock lock() { return Lock(mutex_); }
-  bool waitForAnswer(Lock& lock, std::chrono::milliseconds timeout, const WorkQueue& queue);
-  void setAnswered(const Lock& lock);
-
   std::string str() const;  // one line for the log
   std::string dump() const { return str(); }
 
@@ -163,8 +150,4 @@ class ServiceTask {
   bool sync_ = false;
   quorvex::ptree parameter_;
   quorvex::ptree result_;
-
-  std::mutex mutex_;  // guards answered_
-  std::condition_variable condition_;
-  bool answered_ = false;
 };

@@ -112,38 +112,6 @@ TEST(ServiceTask, MergesPartialResults) {
                                                                      "Unknown": {"x": {"id": 3}}}})"));
 }
 
-TEST(ServiceTask, TellsAnAnswerFromATimeOut) {
-  const WorkQueue queue;
-  const auto answer = [](ServiceTask& task) { task.setAnswered(task.lock()); };
-
-  ServiceTask late;
-  auto lock = late.lock();
-  EXPECT_FALSE(late.waitForAnswer(lock, 1ms, queue));
-
-  ServiceTask early;  // the answer waits for the lock, so it never comes before the requester is ready for it
-  lock = early.lock();
-  std::thread answering(answer, std::ref(early));
-  EXPECT_TRUE(early.waitForAnswer(lock, 1min, queue));
-  answering.join();
-  EXPECT_TRUE(early.waitForAnswer(lock, 1min, queue));  // the answer stays
-}
-
-TEST(WorkQueue, StopEndsAWaitForAnAnswer) {
-  WorkQueue queue;
-  queue.start(1);
-  ServiceTask task;
-  std::atomic<bool> waiting{false};
-  std::atomic<bool> answered{true};
-  queue.post([&] {
-    auto lock = task.lock();
-    waiting = true;
-    answered = task.waitForAnswer(lock, 1h, queue);
-  });
-  while (!waiting) std::this_thread::yield();
-  queue.stop();
-  EXPECT_FALSE(answered);
-}
-
 TEST(WorkQueue, StopsInEveryState) {
   WorkQueue queue;
   queue.stop();  // never started

@@ -67,7 +67,11 @@ class HandlerTest : public SiteTest {
     for (const int command : posted_->commands) out << " " << command;
     if (request.task) {
       out << " " << request.task->command() << (request.task->sync() ? "" : "&");
-      EXPECT_TRUE(!request.task->sync() || request.task->parameter() == request.json()) << request.str();
+      const int command = request.task->command();
+      const bool synchronises = command >= TASK_SYNC_ALL && command <= TASK_SYNC_BLACKLIST;
+      EXPECT_TRUE(!request.task->sync() ||
+                  request.task->parameter() == (synchronises ? quorvex::ptree() : request.json()))
+          << request.str();
     }
     if (!request.response.json().empty()) out << " " << quorvex::writeJson(request.response.json(), false);
     std::string text = out.str();

@@ -201,7 +201,7 @@ TEST_F(Resources, CreateListAndDelete) {
   EXPECT_EQ(created.response.json().get_child("UserCollection.rows").size(), 3u);
   EXPECT_EQ(created.task->command(), TASK_SYNC_USER);
   EXPECT_TRUE(created.task->sync());
-  EXPECT_EQ(created.task->parameter(), created.json());
+  EXPECT_TRUE(created.task->parameter().empty()) << "the body lives as long as the task waits";
   const WebRequest refused = send("POST /api/people", people({"21", "22"}));
   EXPECT_EQ(refused.response.errorCode(), 800);
   EXPECT_EQ(refused.task, nullptr);

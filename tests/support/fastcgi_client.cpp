@@ -39,10 +39,13 @@ std::string readAll(int socket) {
 
 }  // namespace
 
-int connect() {
+int connect(const std::string& from) {
   const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
   sockaddr_in address{};
   address.sin_family = AF_INET;
+  address.sin_addr.s_addr = inet_addr(from.c_str());
+  if (bind(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0)
+    throw std::runtime_error("no address " + from);
   address.sin_port = htons(9000);
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
   if (::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0)
@@ -50,7 +53,7 @@ int connect() {
   return socket;
 }
 
-std::string request(const Parameters& parameters, const std::string& body) {
+int ask(const Parameters& parameters, const std::string& body) {
   std::string pairs;
   for (const auto& [name, value] : parameters)
     pairs += length(name.size()) + length(value.size()) + name + value;
@@ -60,6 +63,11 @@ std::string request(const Parameters& parameters, const std::string& body) {
   const int socket = connect();
   send(socket, sent.data(), sent.size(),
        MSG_NOSIGNAL);  // the program may answer before it has read everything
+  return socket;
+}
+
+std::string request(const Parameters& parameters, const std::string& body) {
+  const int socket = ask(parameters, body);
   const std::string records = readAll(socket);
   close(socket);
 

@@ -6,6 +6,7 @@
 #include <condition_variable>
 #include <fstream>
 #include <future>
+#include <set>
 #include <thread>
 
 #include "rest/resource.h"
@@ -23,11 +24,12 @@ using namespace std::chrono_literals;
 using quorvex::parseJson;
 using quorvex::ptree;
 
-// Takes tasks, and answers none before the test says so.
+// Takes tasks, and answers none before the test says so, or each at once.
 class SilentDeviceService : public ServiceBase {
  public:
   int id() const override { return Device; }
   void request(ServiceTaskPtr task) override {
+    if (prompt) return ServiceManager::instance()->postResponse(task);
     const std::lock_guard<std::mutex> lock(mutex_);
     tasks_.push_back(std::move(task));
     changed_.notify_all();
@@ -40,14 +42,16 @@ class SilentDeviceService : public ServiceBase {
       throw std::runtime_error(std::to_string(tasks_.size()) + " requests came through");
   }
 
-  void answer(std::size_t count) {
+  void answer(std::size_t count, const std::string& device = "5") {
     waitFor(count);
     for (const auto& task : tasks_) {
-      task->setResult(parseJson(R"({"Device": {"id": "5"}})"));
+      task->setResult(parseJson(R"({"Device": {"id": ")" + device + R"("}})"));
       ServiceManager::instance()->postResponse(task);
     }
     tasks_.clear();
   }
+
+  std::atomic<bool> prompt{false};
 
  private:
   std::mutex mutex_;
@@ -61,8 +65,22 @@ class TaskHandler : public WebRequestHandler {
     assign("/api/ask_device", rest::postTask(TASK_GET_CONFIG));
     assign("/api/watch", rest::postTask(TASK_START_MONITORING));
     assign("/api/look_away", rest::postTask(TASK_STOP_MONITORING));
+    assign("/api/meet", rest::anyMethod([this](WebRequest&) { meet(); }));
   }
   bool verifyPermission(const WebRequest&) const override { return true; }
+
+ private:
+  // Returns when five threads are here.
+  void meet() {
+    std::unique_lock<std::mutex> lock(mutex_);
+    ++arrived_;
+    changed_.notify_all();
+    rest::require(changed_.wait_for(lock, 30s, [this] { return arrived_ >= 5; }), 1000);
+  }
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  int arrived_ = 0;
 };
 
 class WebFront : public SiteTest {
@@ -104,13 +122,22 @@ class WebFront : public SiteTest {
     return ask(method, uri, body).get("Response.code", -1);
   }
 
-  // Five requests at once, each of which waits until all of them have come.
-  void expectFiveThreads() {
+  std::vector<std::future<int>> askAtOnce(int times, const std::string& uri) const {
     std::vector<std::future<int>> codes;
-    for (int i = 0; i < 5; ++i)
-      codes.push_back(std::async(std::launch::async, [this] { return codeOf("POST", "/api/ask_device"); }));
-    devices->answer(5);
-    for (auto& code : codes) EXPECT_EQ(code.get(), 0);
+    for (int i = 0; i < times; ++i)
+      codes.push_back(std::async(std::launch::async, [this, uri] { return codeOf("POST", uri); }));
+    return codes;
+  }
+  void expectFiveThreads() const {
+    for (auto& code : askAtOnce(5, "/api/meet")) EXPECT_EQ(code.get(), 0);
+  }
+
+  // A front web server that asks and never reads.
+  int askInVain() const {
+    return fastcgi::ask({{"REQUEST_METHOD", "POST"},
+                         {"DOCUMENT_URI", "/api/ask_device"},
+                         {"HTTPS", "on"},
+                         {"HTTP_QX_SESSION_ID", session->id()}});
   }
 
   static void push(int command, const ptree& tree) {
@@ -174,6 +201,10 @@ TEST_F(WebFront, AnswersWhateverAStrangerSends) {
   const int garbage = fastcgi::connect();
   EXPECT_EQ(write(garbage, "GET / HTTP/1.0\r\n\r\n", 18), 18);
   close(garbage);
+  const int stranger = fastcgi::connect("127.0.0.2");
+  char byte;
+  EXPECT_EQ(read(stranger, &byte, 1), 0);
+  close(stranger);
   expectFiveThreads();
 }
 
@@ -192,6 +223,29 @@ TEST_F(WebFront, KeepsItsMemoryFromStrangers) {
   rusage used{};
   getrusage(RUSAGE_SELF, &used);
   EXPECT_LT(used.ru_maxrss, 800 * 1024) << "kilobytes; its tree would take twice as much";
+}
+
+TEST_F(WebFront, AnswersWhileAHundredRequestsWaitForTerminals) {
+  auto waiting = askAtOnce(100, "/api/ask_device");
+  for (int i = 0; i < 10; ++i) close(askInVain());  // browsers that have gone
+  devices->waitFor(110);
+  expectFiveThreads();
+  devices->answer(110);
+  for (auto& code : waiting) EXPECT_EQ(code.get(), 0);
+}
+
+TEST_F(WebFront, LosesNoAnswerThatComesWithTheTimeOut) {
+  WebSocketClient browser;
+  EXPECT_EQ(browser.bind(session->id()), 0);
+  quorvex::Configuration::instance().setWebRequestTimeout(0);
+  devices->prompt = true;
+  std::multiset<std::string> late, told;
+  for (int i = 0; i < 300; ++i) {
+    const ptree reply = ask("POST", "/api/ask_device");
+    if (reply.get("Response.code", -1) == 4) late.insert(reply.get("Response.task_id", ""));
+  }
+  for (std::size_t i = 0; i < late.size(); ++i) told.insert(browser.receive().get("Response.task_id", ""));
+  EXPECT_EQ(told, late);
 }
 
 TEST_F(WebFront, TellsALateAnswerOverTheWebSocket) {
@@ -300,6 +354,16 @@ TEST_F(WebFront, StopsWhileRequestsWait) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
   EXPECT_EQ(waiting.get(), 4);
   close(silent);
+}
+
+TEST_F(WebFront, StopsWhileNobodyReadsItsReplies) {
+  std::vector<int> stuck;
+  for (int i = 0; i < 10; ++i) stuck.push_back(askInVain());
+  devices->answer(10, std::string(5000000, '5'));
+  const auto start = std::chrono::steady_clock::now();
+  fastcgi->stop();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 4s);
+  for (const int socket : stuck) close(socket);
 }
 
 TEST_F(WebFront, DoesNotStartOnAPortThatIsTaken) {

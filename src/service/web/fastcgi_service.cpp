@@ -96,14 +96,49 @@ bool receiveBody(FCGX_Request& channel, WebRequest& request) {
   return true;
 }
 
-std::string replyTo(WebRequest& request) {
+// Whatever fails, the browser gets a reply.
+void fail(WebRequest& request, const std::exception& e) {
+  log(Error, "WEB") << request.str() << ": " << e.what();
+  request.response = WebResponse();
+  request.response.setErrorCode(1000);
+}
+
+std::string enciphered(WebRequest& request) {
   WebResponse& response = request.response;
-  if (!isEnciphered(request)) return response.toString();
   if (const auto key = keyOf(request))
     return response.getHeader() + EncryptContents(response.getContent(), *key);
   // Nobody has named a key: say what went wrong, and nothing else.
   response.setJsonContent({});
   return response.toString();
+}
+
+std::string replyTo(WebRequest& request) {
+  try {
+    return isEnciphered(request) ? enciphered(request) : request.response.toString();
+  } catch (const std::exception& e) {
+    fail(request, e);
+    return request.response.toString();
+  }
+}
+
+void addAnswer(WebRequest& request) {
+  try {
+    request.response.setErrorCode(request.task->responseCode());
+    request.response.addTaskResult(request.task->result());
+  } catch (const std::exception& e) {
+    fail(request, e);
+  }
+}
+
+// The browser has been told to wait: it hears the answer over its WebSocket.
+void pushAnswer(WebRequest& request) {
+  quorvex::ptree answer = request.response.withResponse();
+  answer.put("uri", request.uri());
+  answer.put("qx-session-id", request.sessionId);
+  answer.put("method", request.method());
+  const auto push = ServiceTask::createTask(TASK_PENDING_RESPONSE);
+  push->setParameter(std::move(answer));
+  ServiceManager::instance()->postRequest(push);
 }
 
 // Finds the session of the request, or begins one for a log-in. False when the request may not go on.
@@ -172,25 +207,31 @@ void FastcgiService::registerRequestHandlers() {
 
 void FastcgiService::start() {
   ServiceBase::start();
+  // Whoever gets through to this port is believed, and can end the process: the library aborts on nonsense.
+  setenv("FCGI_WEB_SERVER_ADDRS", "127.0.0.1", 0);
   FCGX_Init();
   socket_ = listenOn(9000);
-  const int threads = static_cast<int>(channels_.size());
-  for (int thread = 0; thread < threads; ++thread) {
-    FCGX_InitRequest(&channels_[thread], socket_, 0);
-    accepting_.post([this, thread] { acceptTask(thread); });
-  }
+  stopping_ = false;
+  queue_.start(4);
+  constexpr int threads = 5;
+  for (int thread = 0; thread < threads; ++thread) accepting_.post([this, thread] { acceptTask(thread); });
   accepting_.start(threads);
-  queue_.start(1);
   ServiceManager::instance()->registerService(shared_from_this());
   log(Info, "SYS") << "fastcgi service is started";
 }
 
 void FastcgiService::stop() {
   ServiceBase::stop();
-  // Wakes the threads that accept and, since the library has no call for it, those that read a request.
-  if (socket_ >= 0) {
-    shutdown(socket_, SHUT_RDWR);
-    for (const FCGX_Request& channel : channels_) shutdown(channel.ipcFd, SHUT_RD);
+  {
+    std::unique_lock<std::mutex> lock(mutex_);
+    stopping_ = true;
+    for (const auto& entry : waiting_) queue_.post([this, task = entry.first] { giveUp(task); });
+    if (socket_ >= 0) shutdown(socket_, SHUT_RDWR);  // wakes the threads that accept
+    // The library has no call that ends the reading of a request. Replies have a second to leave.
+    for (int how = SHUT_RD; !channels_.empty(); how = SHUT_RDWR) {
+      for (const Channel& channel : channels_) shutdown(channel.fcgi.ipcFd, channel.served ? how : SHUT_RD);
+      channelClosed_.wait_for(lock, std::chrono::seconds(1), [this] { return channels_.empty(); });
+    }
   }
   accepting_.stop();
   queue_.stop();
@@ -208,107 +249,141 @@ void FastcgiService::response(ServiceTaskPtr task) {
 }
 
 void FastcgiService::acceptTask(int thread) {
-  while (!accepting_.stopped()) {
-    const int result = FCGX_Accept_r(&channels_[thread]);
-    if (result == 0)
-      handleWebRequest(channels_[thread], thread);
-    else if (result != -EAGAIN)  // not just an idle while: the socket is shut, or files have run out
+  while (Channel* const channel = openChannel(thread)) {
+    const int result = FCGX_Accept_r(&channel->fcgi);
+    if (result == 0) {
+      handleWebRequest(*channel);
+      continue;
+    }
+    closeChannel(*channel);
+    if (result != -EAGAIN)  // not just an idle while: the socket is shut, or files have run out
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }
 }
 
-void FastcgiService::handleWebRequest(FCGX_Request& channel, int thread) {
+// Null when the service stops.
+FastcgiService::Channel* FastcgiService::openChannel(int thread) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  if (stopping_) return nullptr;
+  Channel& channel = channels_.emplace_back();
+  FCGX_InitRequest(&channel.fcgi, socket_, 0);
+  channel.thread = thread;
+  return &channel;
+}
+
+void FastcgiService::closeChannel(Channel& channel) {
+  FCGX_Free(&channel.fcgi, 1);  // also closes a connection that the front web server would keep
+  const std::lock_guard<std::mutex> lock(mutex_);
+  channels_.remove_if([&](const Channel& other) { return &other == &channel; });
+  channelClosed_.notify_one();
+}
+
+void FastcgiService::handleWebRequest(Channel& channel) {
   const auto request = std::make_shared<WebRequest>();
-  ServiceTask::Lock answering;  // holds back a late answer until this reply has gone
-  std::string reply;
   try {
-    request->parse(channel.envp);
-    if (receiveBody(channel, *request)) {
-      log(Info, "WEB") << "request(" << thread << "): " << request->str();
-      if (findSession(*request)) serve(request, answering);
+    request->parse(channel.fcgi.envp);
+    if (receiveBody(channel.fcgi, *request)) {
+      log(Info, "WEB") << "request(" << channel.thread << "): " << request->str();
+      if (findSession(*request)) serve(*request);
     } else {
       request->response.setErrorCode(104);
     }
-    reply = replyTo(*request);
   } catch (const std::exception& e) {
-    log(Error, "WEB") << request->str() << ": " << e.what();
-    WebResponse failure;
-    failure.setErrorCode(1000);
-    reply = failure.toString();
+    fail(*request, e);
+    request->task = nullptr;
   }
-  FCGX_PutStr(reply.data(), static_cast<int>(reply.size()), channel.out);
-  if (answering) {
-    FCGX_FFlush(channel.out);
-    answering.unlock();
-  }
-  FCGX_Finish_r(&channel);
-  log(Info, "WEB") << "response(" << thread << "): " << request->str();
+  if (request->task && request->task->sync())
+    waitForAnswer(request, channel);
+  else
+    reply(*request, channel);
 }
 
-void FastcgiService::serve(const WebRequestPtr& request, ServiceTask::Lock& answering) {
-  if (!dispatcher_.dispatch(*request)) {
-    log(Warning, "WEB") << "failed to dispatch: " << request->str();
-    request->response.setErrorCode(103);
+void FastcgiService::serve(WebRequest& request) {
+  if (!dispatcher_.dispatch(request)) {
+    log(Warning, "WEB") << "failed to dispatch: " << request.str();
+    request.response.setErrorCode(103);
   }
-  if (request->session) request->session->updateTimestamp();
-  if (request->task) perform(request, answering);
+  if (request.session) request.session->updateTimestamp();
+  if (request.task && !request.task->sync()) ServiceManager::instance()->postRequest(request.task);
 }
 
-void FastcgiService::perform(const WebRequestPtr& request, ServiceTask::Lock& answering) {
+void FastcgiService::reply(WebRequest& request, Channel& channel) {
+  const std::string text = replyTo(request);
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    channel.served = true;
+  }
+  FCGX_PutStr(text.data(), static_cast<int>(text.size()), channel.fcgi.out);
+  FCGX_Finish_r(&channel.fcgi);
+  log(Info, "WEB") << "response(" << channel.thread << "): " << request.str();
+  closeChannel(channel);
+}
+
+// The channel now belongs to whoever ends the wait: the answer, the time-out or a stop.
+void FastcgiService::waitForAnswer(const WebRequestPtr& request, Channel& channel) {
   const ServiceTaskPtr task = request->task;
-  if (!task->sync()) {
-    ServiceManager::instance()->postRequest(task);
-    return;
-  }
-  answering = task->lock();
+  const int sequence = task->sequence();
+  std::chrono::seconds timeout(Configuration::instance().webRequestTimeout());
   task->setRequester(id());
-  ServiceManager::instance()->postRequest(task);
-  const std::chrono::seconds timeout(Configuration::instance().webRequestTimeout());
-  if (task->waitForAnswer(answering, timeout, accepting_)) {
-    request->response.setErrorCode(task->responseCode());
-    request->response.addTaskResult(task->result());
-  } else {
-    log(Error, "WEB") << "task timeout: " << task->str();
-    request->response.setErrorCode(4);
-    request->response.setTaskId(task->sequence());
-    park(request);
+  request->dropContent();
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    waiting_[sequence] = {request, &channel};
+    channel.served = true;
+    if (stopping_) timeout = {};
   }
+  queue_.postAfter(timeout, [this, sequence] { giveUp(sequence); });
+  ServiceManager::instance()->postRequest(task);
 }
 
-// Some tasks are never answered: their requests go when the browser has gone.
-void FastcgiService::park(const WebRequestPtr& request) {
+void FastcgiService::handleResponse(const ServiceTaskPtr& task) {
+  Waiting waiting;
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    const auto entry = waiting_.find(task->sequence());
+    if (entry == waiting_.end()) return;
+    entry->second.answered = true;
+    if (entry->second.replying) return;
+    waiting = std::move(entry->second);
+    waiting_.erase(entry);
+  }
+  addAnswer(*waiting.request);
+  if (waiting.channel)
+    reply(*waiting.request, *waiting.channel);
+  else
+    pushAnswer(*waiting.request);
+}
+
+void FastcgiService::giveUp(int task) {
+  Waiting waiting;
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    const auto entry = waiting_.find(task);
+    if (entry == waiting_.end() || !entry->second.channel) return;
+    waiting = entry->second;
+    entry->second.channel = nullptr;
+    entry->second.replying = true;
+  }
+  WebRequest& request = *waiting.request;
+  log(Error, "WEB") << "task timeout: " << request.task->str();
+  request.response.setErrorCode(4);
+  request.response.setTaskId(task);
+  reply(request, *waiting.channel);
+
   const std::lock_guard<std::mutex> lock(mutex_);
-  for (auto entry = pendingRequests_.begin(); entry != pendingRequests_.end();)
-    entry = WebSessionManager::get()->getSession(entry->second->sessionId) ? std::next(entry)
-                                                                           : pendingRequests_.erase(entry);
-  pendingRequests_[request->task->sequence()] = request;
+  Waiting& told = waiting_[task];
+  told.replying = false;
+  if (told.answered) queue_.post([this, answer = request.task] { handleResponse(answer); });
+  // Some tasks are never answered: their requests go when the browser has gone.
+  for (auto entry = waiting_.begin(); entry != waiting_.end();) {
+    const Waiting& other = entry->second;
+    const bool over = !other.channel && !other.replying && !other.answered &&
+                      !WebSessionManager::get()->getSession(other.request->sessionId);
+    entry = over ? waiting_.erase(entry) : std::next(entry);
+  }
 }
 
 bool FastcgiService::isPending(int task) const {
   const std::lock_guard<std::mutex> lock(mutex_);
-  return pendingRequests_.count(task) != 0;
-}
-
-void FastcgiService::handleResponse(const ServiceTaskPtr& task) {
-  const auto answering = task->lock();
-  WebRequestPtr request;
-  {
-    const std::lock_guard<std::mutex> lock(mutex_);
-    if (auto entry = pendingRequests_.extract(task->sequence())) request = entry.mapped();
-  }
-  if (!request) {
-    task->setAnswered(answering);
-    return;
-  }
-
-  // The browser has been told to wait: it hears the answer over its WebSocket.
-  request->response.setErrorCode(task->responseCode());
-  request->response.addTaskResult(task->result());
-  quorvex::ptree answer = request->response.withResponse();
-  answer.put("uri", request->uri());
-  answer.put("qx-session-id", request->sessionId);
-  answer.put("method", request->method());
-  const auto push = ServiceTask::createTask(TASK_PENDING_RESPONSE);
-  push->setParameter(std::move(answer));
-  ServiceManager::instance()->postRequest(push);
+  return waiting_.count(task) != 0;
 }

@@ -2,7 +2,8 @@
 
 #include <fcgiapp.h>
 
-#include <array>
+#include <condition_variable>
+#include <list>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -11,7 +12,8 @@
 #include "service/service_base.h"
 #include "service/work_queue.h"
 
-// Answers the REST requests that the front web server passes on.
+// Answers the REST requests that the front web server passes on. Five threads take them in. A request that
+// waits for a task, whichever service answers it, holds none of them: a few others write its reply.
 class FastcgiService : public ServiceBase, public std::enable_shared_from_this<FastcgiService> {
  public:
   FastcgiService();
@@ -27,24 +29,45 @@ class FastcgiService : public ServiceBase, public std::enable_shared_from_this<F
     dispatcher_.registerHandler(std::move(handler));
   }
 
-  // Whether a request with this task still waits for an answer that was not there in time.
+  // Whether a request with this task still waits for the answer.
   bool isPending(int task) const;
 
  private:
+  // One connection of the front web server brings one request and takes its reply. Only one thread at a time
+  // works with it: the one that took it in, then, when the request has waited, the one that replies.
+  struct Channel {
+    FCGX_Request fcgi;
+    int thread;           // that took it in, for the log
+    bool served = false;  // only the reply is left
+  };
+  struct Waiting {
+    WebRequestPtr request;
+    Channel* channel;       // null once its reply says that the answer comes later
+    bool replying = false;  // just now: the answer must not overtake it
+    bool answered = false;  // meanwhile
+  };
+
   void registerRequestHandlers();
   void acceptTask(int thread);
-  void handleWebRequest(FCGX_Request& channel, int thread);
-  void serve(const WebRequestPtr& request, ServiceTask::Lock& answering);
-  void perform(const WebRequestPtr& request, ServiceTask::Lock& answering);
-  void park(const WebRequestPtr& request);
+  Channel* openChannel(int thread);
+  void closeChannel(Channel& channel);
+
+  void handleWebRequest(Channel& channel);
+  void serve(WebRequest& request);
+  void reply(WebRequest& request, Channel& channel);
+
+  void waitForAnswer(const WebRequestPtr& request, Channel& channel);
   void handleResponse(const ServiceTaskPtr& task);
+  void giveUp(int task);
 
   UriDispatcher dispatcher_;
   int socket_ = -1;
-  std::array<FCGX_Request, 5> channels_;  // one for each thread that accepts
 
-  mutable std::mutex mutex_;                      // guards the map
-  std::map<int, WebRequestPtr> pendingRequests_;  // by the task that was not answered in time
+  mutable std::mutex mutex_;  // guards what follows
+  std::list<Channel> channels_;
+  std::condition_variable channelClosed_;
+  std::map<int, Waiting> waiting_;  // by the task
+  bool stopping_ = false;
 
   WorkQueue accepting_;
   WorkQueue queue_;
