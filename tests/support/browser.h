@@ -37,6 +37,7 @@ class WebSocketClient {
   ~WebSocketClient();
 
   void send(const std::string& text);
+  void ping(int times);  // without a look at the pongs
   quorvex::ptree receive();
   std::string waitForClose();            // the reason
   int bind(const std::string& session);  // the result code

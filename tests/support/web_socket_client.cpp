@@ -32,6 +32,14 @@ void WebSocketClient::send(const std::string& text) {
   impl_->stream.write(boost::asio::buffer(text));
 }
 
+void WebSocketClient::ping(int times) {
+  // The longest that there are, with a mask of zeros.
+  const std::string frame = std::string("\x89\xfd\0\0\0\0", 6) + std::string(125, 'x');
+  std::string frames;
+  for (int i = 0; i < 1000; ++i) frames += frame;
+  for (int i = 0; i < times; i += 1000) write(impl_->stream.next_layer(), boost::asio::buffer(frames));
+}
+
 quorvex::ptree WebSocketClient::receive() {
   beast::flat_buffer buffer;
   beast::get_lowest_layer(impl_->stream).expires_after(std::chrono::seconds(30));

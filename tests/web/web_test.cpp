@@ -18,6 +18,11 @@
 #include "support/fastcgi_client.h"
 #include "support/site_test.h"
 
+// The address sanitizer would keep 256 MB of what has been freed, and these tests measure memory.
+extern "C" const char* __asan_default_options() {
+  return "quarantine_size_mb=16";
+}
+
 namespace {
 
 using namespace std::chrono_literals;
@@ -220,9 +225,14 @@ TEST_F(WebFront, KeepsItsMemoryFromStrangers) {
                                          numbers))
                   .get("Response.code", -1),
               code);
-  rusage used{};
-  getrusage(RUSAGE_SELF, &used);
-  EXPECT_LT(used.ru_maxrss, 800 * 1024) << "kilobytes; its tree would take twice as much";
+  rusage before{}, after{};
+  getrusage(RUSAGE_SELF, &before);
+  EXPECT_LT(before.ru_maxrss, 800 * 1024) << "kilobytes; its tree would take twice as much";
+
+  WebSocketClient stranger;
+  stranger.ping(300000);
+  getrusage(RUSAGE_SELF, &after);
+  EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 50 * 1024) << "kilobytes; the pongs would take 90,000";
 }
 
 TEST_F(WebFront, AnswersWhileAHundredRequestsWaitForTerminals) {
@@ -299,6 +309,24 @@ TEST_F(WebFront, PushesToTheConnectionsOfLiveSessions) {
     EXPECT_EQ(parseJson(closed->waitForClose()).get("Response.code", -1), 1101);
 }
 
+TEST_F(WebFront, LetsABrowserTakeItsTime) {
+  WebSocketClient slow, stuck;
+  const WebSessionPtr watching = logIn();
+  EXPECT_EQ(slow.bind(session->id()), 0);
+  EXPECT_EQ(stuck.bind(watching->id()), 0);
+  const ptree alarm = parseJson(R"({"TriggerAction": {"sound": ")" + std::string(1000000, 'x') + R"("}})");
+  for (int i = 0; i < 20; ++i) push(TASK_NOTIFY_TRIGGER_ACTION, alarm);
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(slow.receive(), alarm);
+
+  const std::string it = R"({"Session": {"id": ")" + watching->id() + R"("}})";
+  const auto connected = [&] {
+    return codeOf("POST", "/api/watch", it) == 0 && codeOf("POST", "/api/look_away", it) == 0;
+  };
+  const auto deadline = std::chrono::steady_clock::now() + 30s;
+  while (connected() && std::chrono::steady_clock::now() < deadline) std::this_thread::sleep_for(100ms);
+  EXPECT_FALSE(connected()) << "it has taken nothing";
+}
+
 // Chromium on a page of the test's.
 class RealBrowser {
  public:
@@ -362,7 +390,7 @@ TEST_F(WebFront, StopsWhileNobodyReadsItsReplies) {
   devices->answer(10, std::string(5000000, '5'));
   const auto start = std::chrono::steady_clock::now();
   fastcgi->stop();
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 4s);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 9s) << "sending alone gives up after 10";
   for (const int socket : stuck) close(socket);
 }
 

@@ -1,7 +1,12 @@
 #include "service/web/websocket_service.h"
 
+#include <linux/sockios.h>
+#include <netinet/tcp.h>
+#include <sys/ioctl.h>
+
 #include <algorithm>
 #include <boost/algorithm/string/predicate.hpp>
+#include <cstring>
 #include <map>
 #include <websocketpp/config/asio_no_tls.hpp>
 #include <websocketpp/server.hpp>
@@ -13,17 +18,35 @@
 
 using quorvex::ptree;
 using Connection = websocketpp::connection_hdl;
+using Message = websocketpp::config::asio::message_type;
 
 namespace {
 
 constexpr std::chrono::seconds pingInterval{30};
-constexpr std::size_t longestMessage = 1024;         // a browser has no more to say than its session's id
-constexpr std::size_t mostUnsent = 8 * 1024 * 1024;  // a browser that reads nothing must not fill the memory
+constexpr std::size_t longestMessage = 1024;          // a browser has no more to say than its session's id
+constexpr std::chrono::milliseconds patience{10000};  // with a browser that takes nothing
+
+// What may wait for a browser that takes something now and then, and for a connection without a session.
+constexpr std::size_t mostUnread = 64 * 1024 * 1024;
+constexpr std::size_t mostUnreadByStrangers = 4 * 1024;
 
 std::string responseText(int code) {
   ptree tree;
   tree.put("Response.code", code);
   return quorvex::writeJson(tree);
+}
+
+// One message serves all connections, however many: an alarm may bring a sound of megabytes.
+Message::ptr messageOf(const std::string& text) {
+  using namespace websocketpp::frame;
+  // A browser would hang up.
+  if (!websocketpp::utf8_validator::validate(text)) throw std::invalid_argument("a notice is not UTF-8");
+  const auto message = std::make_shared<Message>(nullptr, opcode::text, 0);
+  message->set_header(
+      prepare_header(basic_header(opcode::text, text.size(), true, false), extended_header(text.size())));
+  message->set_payload(text);
+  message->set_prepared(true);
+  return message;
 }
 
 // As much of a session's id as the log may show.
@@ -49,8 +72,9 @@ struct WebsocketService::Impl {
   void setMonitoring(ServiceTask& task, bool on);
   void ping();
 
-  void send(const Connection& connection, const std::string& text);
+  void send(const Connection& connection, const Message::ptr& message);
   void close(const Connection& connection);
+  std::size_t unread(const Connection& connection);
 };
 
 WebsocketService::Impl::Impl() {
@@ -58,13 +82,19 @@ WebsocketService::Impl::Impl() {
   endpoint.clear_error_channels(websocketpp::log::elevel::all);
   endpoint.init_asio(&queue.context());
   endpoint.set_reuse_addr(true);  // the server that is started again must not fail on its old connections
-  // Else a notice waits until the browser has confirmed the one before, which may take 40 ms.
   endpoint.set_open_handler([this](const Connection& connection) {
-    boost::system::error_code error;
-    endpoint.get_con_from_hdl(connection)
-        ->get_socket()
-        .set_option(boost::asio::ip::tcp::no_delay(true), error);
-    if (error) log(Warning, "WSS") << "notices may come late: " << error.message();
+    const int socket = endpoint.get_con_from_hdl(connection)->get_socket().native_handle();
+    const auto set = [&](int option, int value) {
+      return setsockopt(socket, IPPROTO_TCP, option, &value, sizeof value) == 0;
+    };
+    // Else a notice waits until the browser has confirmed the one before, which may take 40 ms.
+    if (!set(TCP_NODELAY, 1)) log(Warning, "WSS") << "notices may come late: " << std::strerror(errno);
+    // The system ends a connection whose other side takes nothing for so long.
+    if (!set(TCP_USER_TIMEOUT, patience.count()))
+      log(Warning, "WSS") << "a browser that is gone may stay: " << std::strerror(errno);
+  });
+  endpoint.set_ping_handler([this](const Connection& connection, const std::string&) {
+    return unread(connection) <= mostUnreadByStrangers;  // else it gets no pong
   });
   endpoint.set_max_message_size(longestMessage);
   endpoint.set_message_handler([this](const Connection& connection, const auto& message) {
@@ -82,7 +112,7 @@ void WebsocketService::Impl::handleMessage(const Connection& connection, const s
   const WebSessionPtr session = WebSessionManager::get()->getSession(id);
   const bool live = session && !session->hasExpired();
   if (live) sessions[connection] = id;
-  send(connection, responseText(live ? 0 : 1101));
+  send(connection, messageOf(responseText(live ? 0 : 1101)));
 }
 
 void WebsocketService::Impl::handleClose(const Connection& connection) {
@@ -112,7 +142,7 @@ void WebsocketService::Impl::handleRequest(ServiceTask& task) {
 
 // To every bound connection, or only to those whose sessions want live events.
 void WebsocketService::Impl::broadcast(const ptree& tree, bool toAll) {
-  const std::string text = quorvex::writeJson(tree);
+  const Message::ptr message = messageOf(quorvex::writeJson(tree));
   for (const auto& [connection, id] : sessions) {
     const WebSessionPtr session = WebSessionManager::get()->getSession(id);
     if (!session) {
@@ -123,7 +153,7 @@ void WebsocketService::Impl::broadcast(const ptree& tree, bool toAll) {
         log(Info, "WSS") << "session expired! : " << beginningOf(id);
         close(connection);
       } else {
-        send(connection, text);
+        send(connection, message);
       }
     }
   }
@@ -131,9 +161,10 @@ void WebsocketService::Impl::broadcast(const ptree& tree, bool toAll) {
 
 // The answer of a REST request that took too long, to the browser that made it.
 void WebsocketService::Impl::sendPendingResponse(const ptree& tree) {
-  const std::string text = quorvex::writeJson(tree), asker = tree.get("qx-session-id", "");
+  const Message::ptr message = messageOf(quorvex::writeJson(tree));
+  const std::string asker = tree.get("qx-session-id", "");
   for (const auto& [connection, id] : sessions)
-    if (id == asker && WebSessionManager::get()->getSession(id)) send(connection, text);
+    if (id == asker && WebSessionManager::get()->getSession(id)) send(connection, message);
 }
 
 void WebsocketService::Impl::setMonitoring(ServiceTask& task, bool on) {
@@ -159,15 +190,24 @@ void WebsocketService::Impl::ping() {
   queue.postAfter(pingInterval, [this] { ping(); });
 }
 
-void WebsocketService::Impl::send(const Connection& connection, const std::string& text) {
+void WebsocketService::Impl::send(const Connection& connection, const Message::ptr& message) {
+  websocketpp::lib::error_code error;
+  if (unread(connection) > (sessions.count(connection) ? mostUnread : mostUnreadByStrangers)) {
+    log(Warning, "WSS") << "a browser reads too little";
+    endpoint.close(connection, websocketpp::close::status::try_again_later, "", error);
+  } else {
+    endpoint.send(connection, message, error);
+  }
+  if (error) log(Error, "WSS") << "failed to send: " << error.message();
+}
+
+// The library keeps what the system no longer takes, and does not count pongs.
+std::size_t WebsocketService::Impl::unread(const Connection& connection) {
   websocketpp::lib::error_code error;
   const auto browser = endpoint.get_con_from_hdl(connection, error);
-  if (browser && browser->get_buffered_amount() > mostUnsent) {
-    log(Warning, "WSS") << "a browser reads nothing";
-    return close(connection);
-  }
-  if (!error) error = browser->send(text, websocketpp::frame::opcode::text);
-  if (error) log(Error, "WSS") << "failed to send: " << error.message();
+  int kept = 0;
+  if (error || ioctl(browser->get_socket().native_handle(), SIOCOUTQ, &kept) != 0) return 0;
+  return kept + browser->get_buffered_amount();
 }
 
 void WebsocketService::Impl::close(const Connection& connection) {
