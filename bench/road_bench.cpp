@@ -1,13 +1,18 @@
 // How long a user takes from the request that creates him to his frame at the terminals, and how long an
 // event takes from a terminal to the browser's WebSocket; on a new site with one terminal, and on a large one
-// with 1,000.
+// with 1,000. Then how long a door, a list, a log-in and an event take on a new site with two terminals:
+// idle, while strangers do their worst, and while a hundred requests wait for the second terminal, which says
+// nothing.
 
 #include <sys/resource.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <ctime>
+#include <future>
 #include <iomanip>
 #include <iostream>
 
@@ -15,6 +20,7 @@
 #include "large_site.h"
 #include "service/protocol/commands.h"
 #include "support/browser.h"
+#include "support/fastcgi_client.h"
 #include "support/own_network.h"
 #include "support/running_server.h"
 #include "support/terminal_simulator.h"
@@ -28,19 +34,25 @@ namespace {
 constexpr int ROUNDS = 1000;
 constexpr std::uint32_t FIRST_TERMINAL = 540000001;
 
+constexpr const char* smallSite = R"(
+INSERT INTO T_DEV (DEVID, DEVTYPUID, NM, DEVGRUID) VALUES (540000001, 8, 'Terminal', 1);
+INSERT INTO T_DR (NM, DRGRUID, INSDEVUID, RELDEVIDX, RELIDX, LSTMOD) VALUES ('Door', 1, 540000001, 540000001, 0, 1);
+)";
+
 void start(RunningServer& server) {
   server.start();
   server.waitForLog("fastcgi service is started");
 }
 
 // Registers the terminals, or makes the site a large one that has them. They know all users and rules.
-void prepare(const std::string& database, bool large) {
+void prepare(const std::string& database, int terminals) {
   Connection connection(database, "");
   if (!connection.open()) throw std::runtime_error("no database");
   connection.execute("BEGIN");
-  connection.execute(
-      large ? largeSite
-            : "INSERT INTO T_DEV (DEVID, DEVTYPUID, NM, DEVGRUID) VALUES (540000001, 8, 'Terminal', 1)");
+  connection.execute(terminals > 2 ? largeSite : smallSite);
+  if (terminals == 2)
+    connection.execute(
+        "INSERT INTO T_DEV (DEVID, DEVTYPUID, NM, DEVGRUID) VALUES (540000002, 8, 'Silent', 1)");
   connection.execute("UPDATE T_DEV SET CNCTMD = 'D', UDTCNT = 1");
   for (const SyncKind kind : syncKinds) {
     const std::uint32_t version = SyncHelper::getLastVersion(&connection, kind);
@@ -56,7 +68,7 @@ class Road {
     server_.startNginx();
     start(server_);
     server_.stop();
-    prepare(server_.path("db/quorvex2.db"), terminals > 1);
+    prepare(server_.path("db/quorvex2.db"), terminals);
     start(server_);
     TerminalSimulator::Options options;
     options.type = 8;
@@ -87,13 +99,51 @@ class Road {
     return {toFirst, toLast, toReply};
   }
 
+  // Until the terminal hears that it shall open its door.
+  Times doors() {
+    return measure([this] {
+      heard_.clear();
+      ask("/api/doors/open", R"({"DoorCollection": {"rows": [{"id": 1}]}})");
+      return heard_.front();
+    });
+  }
+  Times lists() {
+    return measure([this] {
+      browser_.request("GET", "/api/users");
+      return Clock::now();
+    });
+  }
+  Times logIns() {
+    const auto [name, password] = server_.firstLogin();
+    return measure([name = name, password = password] {
+      RestClient(RestClient::Http).logIn(name, password);
+      return Clock::now();
+    });
+  }
+  int megabytes() const { return server_.megabytes(); }
+
+  // Lets so many operators ask for a card at the last terminal, which never answers. Its end ends their wait.
+  void scanCards(int operators) {
+    terminals_.back()->silent(QX2_CMD_SCAN_CARD);
+    const std::string uri = "/api/devices/" + std::to_string(FIRST_TERMINAL + terminals_.size() - 1);
+    for (int i = 0; i < operators; ++i)
+      waiting_.push_back(std::async(std::launch::async, [browser = browser_, uri]() mutable {
+        browser.request("POST", uri + "/scan_card");
+      }));
+    server_.waitForLog("scan_card");
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    for (auto& each : waiting_)
+      if (each.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
+        throw std::runtime_error("nobody waits for the card");
+  }
+
   Times events() {
     WebSocketClient socket;
     socket.bind(browser_.session());
     ask("/api/events/start", "");
     Times times;
-    for (std::uint32_t i = 1; i <= ROUNDS; ++i) {
-      const std::uint32_t terminal = i % terminals_.size();
+    for (const std::uint32_t last = event_ + ROUNDS; event_ < last;) {
+      const std::uint32_t i = ++event_, terminal = i % terminals_.size();
       const auto begin = Clock::now();
       terminals_[terminal]->event(
           {i, static_cast<std::uint32_t>(std::time(nullptr)), FIRST_TERMINAL + terminal, "1", 0x1006, 0});
@@ -105,13 +155,24 @@ class Road {
   }
 
  private:
+  // From the begin of the work to the moment that it returns.
+  template <class Work>
+  static Times measure(Work work) {
+    Times times;
+    for (int i = 0; i < ROUNDS; ++i) {
+      const auto begin = Clock::now();
+      times.push_back(millisecondsBetween(begin, work()));
+    }
+    return times;
+  }
+
   static double millisecondsBetween(Clock::time_point begin, Clock::time_point end) {
     return std::chrono::duration<double, std::milli>(end - begin).count();
   }
 
   void hear(std::uint16_t command) {
     if (command == QX2_CMD_START_LOG_MON) ++watched_;
-    if (command != QX2_CMD_SET_USER) return;
+    if (command != QX2_CMD_SET_USER && command != QX2_CMD_UNLOCK_DOOR) return;
     const std::lock_guard<std::mutex> lock(mutex_);
     heard_.push_back(Clock::now());
   }
@@ -124,9 +185,53 @@ class Road {
   RunningServer server_;
   std::atomic<int> watched_{0};           // terminals that send their events
   std::mutex mutex_;                      // guards what follows
-  std::vector<Clock::time_point> heard_;  // the frames of the last user
+  std::vector<Clock::time_point> heard_;  // the frames of the last user or door
+  std::vector<std::future<void>> waiting_;
   std::vector<std::unique_ptr<TerminalSimulator>> terminals_;
+  std::uint32_t event_ = 0;  // the last one
   RestClient browser_{RestClient::Http};
+};
+
+// Each of them connects to the web front's own port again and again with what would end the server there, and
+// asks for pongs on the WebSocket that it never reads.
+class Strangers {
+ public:
+  explicit Strangers(int number) {
+    for (int i = 0; i < number; ++i) {
+      threads_.emplace_back([this] { repeat(disturbFastcgi); });
+      threads_.emplace_back([this] { repeat(disturbWebSocket); });
+    }
+  }
+  ~Strangers() {
+    stopped_ = true;
+    for (std::thread& thread : threads_) thread.join();
+  }
+
+ private:
+  static void disturbFastcgi(const std::atomic<bool>&) {
+    const int socket = fastcgi::connect("127.0.0.2");
+    const std::string nonsense(32, '\1');
+    char byte;
+    if (send(socket, nonsense.data(), nonsense.size(), MSG_NOSIGNAL) > 0) recv(socket, &byte, 1, 0);
+    close(socket);
+  }
+  static void disturbWebSocket(const std::atomic<bool>& stopped) {
+    WebSocketClient socket;
+    while (!stopped) socket.ping(1000);
+  }
+
+  void repeat(void (*disturb)(const std::atomic<bool>&)) {
+    while (!stopped_) {
+      try {
+        disturb(stopped_);
+      } catch (const std::exception&) {  // thrown out
+      }
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+  }
+
+  std::atomic<bool> stopped_{false};
+  std::vector<std::thread> threads_;
 };
 
 void print(const std::string& what, Times times) {
@@ -144,6 +249,25 @@ void measure(const std::string& site, int terminals) {
   print(site + ": event to browser", road.events());
 }
 
+void measureAmid(const std::string& trouble, Road& road) {
+  print(trouble + ": door", road.doors());
+  print(trouble + ": list", road.lists());
+  print(trouble + ": log-in", road.logIns());
+  print(trouble + ": event to browser", road.events());
+  std::cout << trouble << ": " << road.megabytes() << " MB" << std::endl;
+}
+
+void measureAmidTroubles() {
+  Road road(2);
+  measureAmid("idle", road);
+  {
+    const Strangers strangers(5);
+    measureAmid("strangers", road);
+  }
+  road.scanCards(100);
+  measureAmid("100 wait", road);
+}
+
 }  // namespace
 
 int main(int, char** argv) {
@@ -154,4 +278,5 @@ int main(int, char** argv) {
   setrlimit(RLIMIT_NOFILE, &files);
   measure("idle", 1);
   measure("busy", 1000);
+  measureAmidTroubles();
 }

@@ -106,6 +106,13 @@ std::string RunningServer::read(const std::string& name) const {
   return std::string(std::istreambuf_iterator<char>(in), {});
 }
 
+int RunningServer::megabytes() const {
+  std::ifstream file("/proc/" + std::to_string(server_) + "/statm");
+  long total = 0, resident = 0;
+  file >> total >> resident;
+  return static_cast<int>(resident * sysconf(_SC_PAGESIZE) >> 20);
+}
+
 std::pair<std::string, std::string> RunningServer::firstLogin() const {
   std::istringstream words(read("first_login"));
   std::pair<std::string, std::string> login;

@@ -28,6 +28,7 @@ class RunningServer {
   std::string path(const std::string& name) const { return site_ / name; }
   std::string read(const std::string& name) const;  // "" for a missing file
   std::string log() const;                          // since the last start
+  int megabytes() const;                            // of memory that it takes now
   // The first operator's login id and password.
   std::pair<std::string, std::string> firstLogin() const;
 
