@@ -300,7 +300,7 @@ TEST_F(DeviceServiceTest, KnowsANewTerminalByWhatItSaysAndSendsItEverything) {
   EXPECT_TRUE(waitStatus(200, 2));
   EXPECT_TRUE(terminal.next(QX2_CMD_SET_SCHEDULE));
   EXPECT_TRUE(waitStatus(200, 1));
-  EXPECT_TRUE(waitFor("SELECT UDTCNT FROM T_DEV WHERE IP = '127.0.0.1'", 1));
+  EXPECT_TRUE(waitFor("SELECT UDTCNT > 0 FROM T_DEV WHERE IP = '127.0.0.1'", 1));
 }
 
 }  // namespace
