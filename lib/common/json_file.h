@@ -7,8 +7,8 @@ namespace quorvex {
 
 using boost::property_tree::ptree;
 
-// All text from outside is parsed here. Throws std::runtime_error for text that is not JSON or is nested
-// deeper than 100 levels: the reader recurses once for each level, and the stack would not last.
+// All text from outside is parsed here; null is the empty text. Throws std::runtime_error for what is no JSON
+// in UTF-8, is nested deeper than 100 levels (the stack) or holds more values than a request (the memory).
 ptree parseJson(const std::string& text);
 
 std::string writeJson(const ptree& tree, bool indented = true);

@@ -50,13 +50,14 @@ SortOrder orderOf(const std::string& word) {
   return order;
 }
 
-// Without what nobody may read in the log.
-ptree withoutSecrets(const ptree& tree) {
+// The first values of a body, without what nobody may read in the log.
+ptree withoutSecrets(const ptree& tree, int& most) {
   ptree copy(tree.data());
   for (const auto& [key, child] : tree) {
+    if (--most < 0) break;
     const bool secret = key == "pin" || key.find("password") != std::string::npos ||
                         key.find("auth_key") != std::string::npos || key.rfind("template", 0) == 0;
-    copy.push_back({key, secret ? ptree("***") : withoutSecrets(child)});
+    copy.push_back({key, secret ? ptree("***") : withoutSecrets(child, most)});
   }
   return copy;
 }
@@ -172,8 +173,11 @@ Query loadQuery(const WebRequest& request) {
 void load(const ptree& body, const std::string& root, int emptyCode, IJSONSerializable& entity) {
   if (!IJSONSerializable::deserialize(root.c_str(), entity, body)) {
     constexpr std::size_t enough = 4096;  // the log must not grow as fast as a browser can send
-    log(Error, "DBG") << "failed to parse json : "
-                      << quorvex::writeJson(withoutSecrets(body)).substr(0, enough);
+    int values = 1000;
+    // A body that is a plain value cannot be written as JSON again.
+    const std::string text =
+        body.data().empty() ? quorvex::writeJson(withoutSecrets(body, values)) : "no object";
+    log(Error, "DBG") << "failed to parse json : " << text.substr(0, enough);
     throw Refusal(IJSONSerializable::errorLogic_ ? 701 : 700);
   }
   if (emptyCode != 0) require(!body.get_child(root).empty(), emptyCode);

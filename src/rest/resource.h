@@ -99,6 +99,7 @@ std::vector<T> loadEach(const WebRequest& request, const std::string& root, int 
   const auto rows = request.json().get_child_optional(root + "Collection.rows");
   if (!rows) return {load<T>(request, root, emptyCode)};
   std::vector<T> entities;
+  entities.reserve(rows->size());
   for (const auto& [key, row] : *rows) load(row, "", 0, entities.emplace_back());
   return entities;
 }
@@ -108,6 +109,13 @@ std::vector<T> loadEach(const WebRequest& request, const std::string& root, int 
 // How an entity is written; a resource may have its own way.
 constexpr auto inFull = [](const auto& entity, ptree& tree) { entity.save(tree); };
 constexpr auto inShort = [](const auto& entity, ptree& tree) { entity.saveMandatory(tree); };
+// For users: no operator needs the PINs of others, and all digests of such short numbers are soon tried.
+constexpr auto withoutPin = [](bool withLists) {
+  return [withLists](const auto& user, ptree& tree) {
+    user.save(tree, withLists);
+    tree.erase("pin");
+  };
+};
 
 template <class T, class Save = decltype(inFull)>
 void answer(WebRequest& request, const std::string& root, const T& entity, Save save = inFull) {

@@ -50,14 +50,6 @@ void requireFree(const std::string& userId, const std::string& loginId) {
   require(loginId.empty() || !UserHelper::loginIdExists(connection(), loginId), 208);
 }
 
-// No operator needs the PINs of others, and all digests of such short numbers are soon tried.
-auto withoutPin(bool withLists) {
-  return [withLists](const User& user, ptree& tree) {
-    user.save(tree, withLists);
-    tree.erase("pin");
-  };
-}
-
 void createUsers(WebRequest& request) {
   auto users = loadEach<User>(request, "User", 702);
   require(!users.empty(), 700);
@@ -158,7 +150,7 @@ void generateId(WebRequest& request) {
 
 void verifyNames(WebRequest& request) {
   const ptree& body = request.json();
-  require(!body.empty(), 103);
+  require(request.hasJson(), 103);
   requireFree(body.get("User.user_id", ""), body.get("User.login_id", ""));
 }
 

@@ -86,8 +86,8 @@ void WebRequest::parseQueryParameters(const std::string& text) {
 
 bool WebRequest::parseContent(const std::string& body) {
   try {
-    json_ = quorvex::parseJson(body);
-    return true;
+    quorvex::parseJson(body).swap(json_);  // an assignment would copy it
+    return hasJson_ = true;
   } catch (const std::exception& e) {
     log(Error, "SYS") << "content is not json format: " << e.what();
     return false;

@@ -29,6 +29,7 @@ class WebRequest {
   const std::string& sessionKey() const { return sessionKey_; }
   const std::map<std::string, std::string>& getQueryParameters() const { return query_; }
   const quorvex::ptree& json() const { return json_; }  // empty without a body
+  bool hasJson() const { return hasJson_; }             // although it may be {}
 
   std::string str() const;  // one line for the log
 
@@ -49,5 +50,6 @@ class WebRequest {
   Method methodType_ = Other;
   int contentLength_ = 0;
   bool https_ = false;
+  bool hasJson_ = false;
 };
 using WebRequestPtr = std::shared_ptr<WebRequest>;

@@ -170,6 +170,8 @@ TEST_F(Resources, ReadBodies) {
   const std::tuple<const char*, const char*, int> cases[] = {
       {"POST /api/people", "", 700},
       {"POST /api/people", R"({"Door": {"name": "x"}})", 700},
+      {"POST /api/people", "5", 700},
+      {"POST /api/people", "[5]", 700},
       {"POST /api/people", R"({"User": {}})", 702},
       {"POST /api/people", R"({"User": {"user_id": "0"}})", 131073},
       {"POST /api/people", R"({"UserCollection": {"rows": []}})", 700},
