@@ -59,7 +59,7 @@ std::vector<BlackList> CardHelper::getBlacklists(Connection* connection, const T
   rows << entries << " AND B.CRDUID IN " << page(found, order, offset, limit, total) << " ORDER BY B.CRDUID";
   std::vector<BlackList> blocked;
   rows.each([&](const Row& row) {
-    BlackList& entry = blocked.emplace_back(entityOf<BlackList>(row));
+    BlackList& entry = blocked.emplace_back(entityOf<BlackList>(row, SetZero));
     read(row, entry.getCard(), SetEmpty);
     read(row, entry.getUser());
   });

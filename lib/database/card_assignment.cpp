@@ -54,7 +54,7 @@ const Sql selectCards{
     " LEFT JOIN T_WGDFMT WF ON WF.WGDFMUID = C.WGDFMUID "};
 
 Card cardOf(const Row& row) {
-  Card card = entityOf<Card>(row);
+  Card card = entityOf<Card>(row, SetZero);
   read(row, card.getCardType());
   if (row.isNull("USRUID")) return card;
   card.getUser().setValue(User::_ID, row.get<std::int64_t>("USRUID"));

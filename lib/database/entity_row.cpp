@@ -24,10 +24,14 @@ std::string decipherTemplate(const std::string& bytes) {
   return crypto::base64_encode(record);
 }
 
-Cell encipherTemplate(const std::string& text, std::size_t size) {
+Cell encipherTemplate(const Field& field, const std::string& text) {
+  const std::size_t size = std::get<data::Record>(field.more).bytes;
   std::string record = crypto::base64_decode(text);
   if (record.size() > size) {
-    log(Error, "SYS") << "error : invalid template size : " << record.size();
+    // A finger has "template0" and "template1", a face has "template".
+    const std::string name =
+        field.json == "template" ? "face template" : std::string("finger template ") + field.json.back();
+    log(Error, "SYS") << "error : invalid " << name << " size : " << record.size();
     throw DatabaseException(invalidTemplate);
   }
   record.resize(size);
@@ -86,7 +90,7 @@ Cell textCell(const Field& field, const std::string& text) {
     case data::Base64:
       return Blob{crypto::base64_decode(text)};
     case data::Template:
-      return encipherTemplate(text, std::get<data::Record>(field.more).bytes);
+      return encipherTemplate(field, text);
     default:
       return text;
   }
@@ -102,8 +106,10 @@ void read(const Row& row, data::Entity& entity, Missing missing) {
     const Value value = row.isNull(i) ? Value() : valueOf(row, i, *field);
     if (!std::holds_alternative<std::monostate>(value) && !isEmptyText(value))
       entity.setValue(field->index, value);
-    else if (missing == SetEmpty && field->type <= data::Flag)
+    else if (missing != LeaveUnset && field->type <= data::Flag)
       entity.setValue(field->index, 0);
+    else if (missing == SetZero && field->type == data::Code)
+      entity.setValue(field->index, std::get<data::Codes>(field->more).otherwise);
     else if (missing == SetEmpty && field->type == data::Text)
       entity.setValue(field->index, "");
   }

@@ -12,8 +12,9 @@
 
 namespace quorvex::database {
 
-// What NULL and an empty text make of a field. Browsers expect all numbers, flags and texts of some entities.
-enum Missing { LeaveUnset, SetEmpty };
+// What NULL and an empty text make of a field. Browsers expect all numbers and flags of some entities, and of
+// others all texts too.
+enum Missing { LeaveUnset, SetZero, SetEmpty };
 
 // Sets the fields of the entity that the row has columns for.
 void read(const Row& row, data::Entity& entity, Missing missing = LeaveUnset);

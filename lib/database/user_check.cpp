@@ -105,6 +105,7 @@ data::UserPtr UserHelper::logon(Connection* connection, const User& user) {
   const LastErrorHelper errors;
   if (!user.isSet(User::_LOGIN_ID)) throw DatabaseException(65641);
   if (!user.isSet(User::_PASSWORD)) throw DatabaseException(65642);
+  if (user.getValueString(User::_PASSWORD).empty()) return nullptr;
   Statement found(connection);
   found << "SELECT USRID FROM T_USR WHERE LGNID = " << user.getValueString(User::_LOGIN_ID) << " AND PW = "
         << crypto::keys::encryptSHA256Base64(user.getValueString(User::_PASSWORD),

@@ -20,9 +20,10 @@ class UserHelper {
   using Uids = std::vector<std::int64_t>;
   using Orders = std::vector<data::SortOrder>;
 
-  // Throws 65717 for an unknown user group and 65637 for a user who would be in more than 16 access groups.
+  // Throws 65717 for an unknown user group, 65637 for a user who would be in more than 16 access groups, and
+  // 65638 for an unknown permission or finger. False when the user id or the log-in name is taken.
   static bool enrollUser(Connection* connection, data::User user);
-  // One user of an import: without those two tests, and false for a user without a group or an id.
+  // One user of an import: without the tests of groups, and false for a user without a group or an id.
   static bool enrollBulkUser(Connection* connection, data::User user);
 
   // Changes what is set in `user` and throws as above. A list that is set replaces the stored one.

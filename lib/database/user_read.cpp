@@ -98,7 +98,7 @@ std::vector<UserPtr> UserHelper::read(Connection* connection, const Uids& uids, 
           " WHERE U.ISUSRGR = 'N' AND U.DEL = 'N' AND U.USRUID IN "
        << uids;
   const Users users("USRUID", rows, [](const Row& row) {
-    User user = entityOf<User>(row);
+    User user = entityOf<User>(row, SetZero);
     user.getUserGroup().setValue(data::UserGroup::_NAME, data::Value(row.get<std::string>("USRGRNM")));
     return user;
   });

@@ -1,12 +1,14 @@
 #include <algorithm>
 
 #include "common/crypto/encoding.h"
+#include "common/web_response_code.h"
 #include "data/access_group.h"
 #include "data/credentials.h"
 #include "data/date_time_util.h"
 #include "database/card_assignment.h"
 #include "database/entity_row.h"
 #include "database/last_error.h"
+#include "database/permission_helper.h"
 #include "database/transaction.h"
 #include "database/user_helper.h"
 
@@ -19,6 +21,8 @@ using Uid = std::int64_t;
 
 constexpr int tooManyAccessGroups = 65637;
 constexpr int unknownUserGroup = 65717;
+constexpr int invalidParameters = 65638;
+constexpr int loginIdTaken = 208;
 
 // Rows that belong to the user and hold no more than an entity. What the table holds already is passed over.
 template <class T>
@@ -34,6 +38,12 @@ bool insertModes(Connection* connection, Uid uid, User& user) {
   return insertAll(connection, "T_USROPRMD", uid, user.getOperationModes(), data::OperationMode::_USER_ID);
 }
 
+// The table would pass over a finger of any other number, without a word.
+void checkFinger(std::int64_t index) {
+  if ((index < 0 || index > 10) && index != 255)
+    throw DatabaseException(invalidParameters, "no finger has the number " + std::to_string(index));
+}
+
 // Terminals tell fingers apart by their numbers: when one has none, all are counted anew.
 bool insertFingerprints(Connection* connection, Uid uid, User& user) {
   using data::Fingerprint;
@@ -43,6 +53,10 @@ bool insertFingerprints(Connection* connection, Uid uid, User& user) {
   };
   if (!std::all_of(fingers.begin(), fingers.end(), numbered))
     for (std::size_t i = 0; i < fingers.size(); ++i) fingers[i].setValue(Fingerprint::_FINGERPRINT_INDEX, i);
+  for (Fingerprint& finger : fingers) {
+    checkFinger(finger.getValueInt(Fingerprint::_FINGERPRINT_INDEX));
+    finger.reset(Fingerprint::_FINGERPRINT_UID);  // which may be the row of another's finger
+  }
   return insertAll(connection, "T_FNGPTMPL", uid, fingers, Fingerprint::_USER_UID);
 }
 
@@ -93,6 +107,13 @@ bool replaceCards(Connection* connection, Uid uid, User& user) {
   return releaseCards(connection, {uid}, keep) && insertCards(connection, uid, user);
 }
 
+// Of those that there are not, the ones below 0 would rank above administrators.
+void requirePermission(Connection* connection, User& user) {
+  const Uid permission = user.getPermission().getValueInt(data::Permission::_ID);
+  if (permission && !PermissionHelper::stillexist(connection, std::to_string(permission)))
+    throw DatabaseException(invalidParameters, "there is no permission " + std::to_string(permission));
+}
+
 // The columns of the row, without those that only the database counts.
 Columns userColumns(User user) {
   user.setValue(User::_ID, data::Value());
@@ -103,12 +124,23 @@ Columns userColumns(User user) {
   return columns.set("PERMUID", permission ? Cell(permission) : Cell());  // 0 would rank above administrators
 }
 
+// Whether nobody else logs in under this name. Asked after it is written, so that of two users who are given
+// it at the same moment one is refused.
+bool hasOwnLoginId(Connection* connection, const User& user) {
+  const std::string loginId = user.getValueString(User::_LOGIN_ID);
+  if (loginId.empty()) return true;
+  Statement holders(connection);
+  holders << "SELECT COUNT(*) FROM T_USR WHERE DEL = 'N' AND LGNID = " << loginId;
+  return holders.value<int>() < 2 || LastError::refuse(webservice::WebResponseCode::message(loginIdTaken));
+}
+
 bool insertUser(Connection* connection, User& user) {
   if (!user.isSet(User::_USER_ID)) return false;
+  requirePermission(connection, user);
   Columns columns = userColumns(user);
   columns.set("LSTMOD", Sql{"(SELECT IFNULL(MAX(LSTMOD), 0) + 1 FROM T_USR WHERE ISUSRGR = 'N')"});
   columns.set("LSTMODDT", DateTimeUtil::getCurrentTimeString());
-  if (!columns.insert(connection, "T_USR")) return false;
+  if (!columns.insert(connection, "T_USR") || !hasOwnLoginId(connection, user)) return false;
   const Uid uid = lastInsertId(connection);
   for (const auto& part : parts)
     if (!part.insert(connection, uid, user)) return false;
@@ -127,6 +159,7 @@ bool replaceParts(Connection* connection, Uid uid, User& user) {
 }
 
 bool updateUsers(Connection* connection, const UserHelper::Uids& uids, User user) {
+  requirePermission(connection, user);
   const auto carried = [&](const data::Field& field) { return user.isSet(field.index); };
   const std::vector<data::Field>& fields = User::fields().rows();
   if (std::none_of(fields.begin(), fields.end(), carried)) return true;
@@ -170,7 +203,7 @@ bool UserHelper::editUsers(Connection* connection, const Ids& ids, const User& u
   Transaction transaction(connection);
   if (user.isSet(User::_USER_GROUP_ID)) requireUserGroup(connection, user);
   const Uids uids = uidsOf(connection, getEditableUserIds(connection, ids, operatorId));
-  if (!updateUsers(connection, uids, user)) return false;
+  if (!updateUsers(connection, uids, user) || !hasOwnLoginId(connection, user)) return false;
   // A wide edit is tested on the whole site at once.
   const bool valid = uids.size() < 20 ? validateNumberOfAccessGroups(connection, uids)
                                       : validateNumberOfAccessGroups(connection);
@@ -182,7 +215,7 @@ bool UserHelper::editBulkUser(Connection* connection, const User& user) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
   const Uids uids = uidsOf(connection, {user.getValueString(User::_USER_ID)});
-  return transaction.finish(updateUsers(connection, uids, user));
+  return transaction.finish(updateUsers(connection, uids, user) && hasOwnLoginId(connection, user));
 }
 
 bool UserHelper::updateModified(Connection* connection, const Uids& uids) {

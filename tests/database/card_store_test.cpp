@@ -156,14 +156,14 @@ TEST_F(CardStoreTest, BlockedCardsStayBlocked) {
   EXPECT_FALSE(block(1)) << "it is blocked already";
   EXPECT_TRUE(upToDate());
   const std::string first =
-      R"({"card_id":{"id":"1","card_id":"111","issue_count":"0"},"user_id":{"user_id":"7","name":"Kim"}})";
+      R"({"card_id":{"id":"1","card_id":"111","issue_count":"0"},"user_id":{"user_id":"7","name":"Kim"},"issue_count":"0"})";
   EXPECT_EQ(blocked({"%111%", "%none%"}), first + "\n");
 
   // The second is blocked by user and issue, wherever the card and the user are.
   ASSERT_TRUE(CardHelper::deleteCards(con, {2}, "") && UserHelper::removeUsers(con, {"7"}, ""));
   EXPECT_EQ(
       blocked(),
-      R"({"card_id":{"id":"1","card_id":"111","issue_count":"0"}})"
+      R"({"card_id":{"id":"1","card_id":"111","issue_count":"0"},"issue_count":"0"})"
       "\n"
       R"({"card_id":{"id":"2","card_id":"","issue_count":"2"},"user_id":{"user_id":"7","name":"Kim"},"issue_count":"2"})"
       "\n");

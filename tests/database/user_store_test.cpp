@@ -53,15 +53,22 @@ TEST_F(UserStoreTest, AUserComesBackWhole) {
   for (
       const char* part :
       {R"("name":"O'Neill","gender":"2","email":"o@n.org","photo":"AQIDBAUG")",
-       R"("start_datetime":"2001-01-01T00:00:00.00Z","private_operation_modes":[{"operation_method":"1")",
+       R"("start_datetime":"2001-01-01T00:00:00.00Z","security_level":"0","private_operation_modes":[{"operation_method":"1")",
        R"("permission":{"id":"2","name":"Operator"})",
        R"("user_group_id":{"id":"101","name":"Night"},"disabled":"true")",
        R"("fingerprint_templates":[{"finger_index":"0","finger_mask":"false","template0":"AQID"},{"finger_index":"1")",
        R"("face_templates":[{"face_index":"0","template_index":"0","template":"CQkJ"}])",
-       R"("cards":[{"id":"2","card_id":"222","status":"1","card_type":{"id":"0","name":"CSN","type":"1"},"issue_count":"1","card_slot":"0"}])",
+       R"("cards":[{"id":"2","card_id":"222","status":"1","card_type":{"id":"0","name":"CSN","type":"1"},"issue_count":"1","card_slot":"0","card_mask":"0","wiegand_format_id":{"id":"0"}}])",
        R"("access_groups":[{"id":"4","name":"Access 4"}],"access_groups_in_user_group":[{"id":"5","name":"Access 5"}])"})
     EXPECT_NE(user.find(part), std::string::npos) << part << "\nin " << user;
 
+  EXPECT_EQ(table("SELECT GEN, SECLVL, DISDRT, DISCNT, IHR, DSBDUSR FROM T_USR WHERE USRID = '1'"),
+            "- - - - - -");
+  const std::string first = saved("1");
+  for (const char* part :
+       {R"("gender":"0")", R"("security_level":"0","display_duration":"0","display_count":"0")",
+        R"("inherited":"false")", R"("disabled":"false")"})
+    EXPECT_NE(first.find(part), std::string::npos) << part << "\nin " << first;
   EXPECT_EQ((query() << "SELECT COUNT(*) FROM T_USR WHERE PW IN ('secret', '') OR PIN = '1234'").value<int>(),
             0);
   EXPECT_EQ(table("SELECT LENGTH(TMPL0) FROM T_FNGPTMPL"), "384\n384");
@@ -99,6 +106,30 @@ TEST_F(UserStoreTest, RefusedUsersLeaveNothingBehind) {
       UserHelper::enrollBulkUser(con, data::fromJson<User>(parseJson(R"({"user_group_id":{"id":"1"}})"))));
   import.finish();
   EXPECT_EQ(table("SELECT USRID FROM T_USR WHERE ISUSRGR = 'N'"), "1\n8");
+}
+
+TEST_F(UserStoreTest, FingersAreStoredOrRefused) {
+  const auto finger = [](const char* index) {
+    return std::string(R"({"user_group_id":{"id":"1"},"fingerprint_templates":[{"id":"5","finger_index":")") +
+           index + R"(","template0":"AQID"}])";
+  };
+  ASSERT_TRUE(enroll(finger("10") + R"(,"user_id":"7"})") && enroll(finger("255") + R"(,"user_id":"8"})"));
+  EXPECT_TRUE(edit({"7", "8"}, finger("0") + "}"));
+  EXPECT_EQ(table("SELECT FNGPIDX FROM T_FNGPTMPL"), "0\n0");
+  for (const char* index : {"11", "-1", "254"}) {
+    EXPECT_THROW(edit({"7", "8"}, finger(index) + "}"), DatabaseException) << index;
+    EXPECT_THROW(enroll(finger(index) + R"(,"user_id":"9"})"), DatabaseException) << index;
+  }
+  EXPECT_EQ(table("SELECT FNGPIDX FROM T_FNGPTMPL"), "0\n0");
+
+  testing::internal::CaptureStderr();
+  EXPECT_THROW(edit({"7"}, R"({"fingerprint_templates":[{"template1":")" + std::string(516, 'A') + "\"}]}"),
+               DatabaseException);
+  EXPECT_THROW(edit({"7"}, R"({"face_templates":[{"template":")" + std::string(2732, 'A') + "\"}]}"),
+               DatabaseException);
+  const std::string logged = testing::internal::GetCapturedStderr();
+  EXPECT_NE(logged.find("error : invalid finger template 1 size : 387"), std::string::npos) << logged;
+  EXPECT_NE(logged.find("error : invalid face template size : 2049"), std::string::npos) << logged;
 }
 
 TEST_F(UserStoreTest, EditsChangeWhatTheyCarryAndRaiseTheVersionOnce) {
@@ -206,6 +237,24 @@ TEST_F(UserStoreTest, OnlyOperatorsLogOn) {
   ASSERT_TRUE(edit({"7"}, R"({"permission":{"id":"0"}})"));
   EXPECT_FALSE(logon(R"({"login_id":"kim","password":"secret"})"));
   EXPECT_THROW(logon(R"({"login_id":"kim"})"), DatabaseException);
+  for (const char* unknown : {"-5", "99"})
+    EXPECT_THROW(edit({"7"}, R"({"permission":{"id":")" + std::string(unknown) + "\"}}"), DatabaseException);
+
+  ASSERT_TRUE(edit({"7"}, R"({"permission":{"id":"2"},"password":null})"));
+  for (const char* password : {"null", "\"null\"", "\"\"", "\"secret\""})
+    EXPECT_FALSE(logon(R"({"login_id":"kim","password":)" + std::string(password) + "}")) << password;
+}
+
+TEST_F(UserStoreTest, NobodyTakesTheLogInNameOfAnother) {
+  ASSERT_TRUE(enroll(R"({"user_id":"7","login_id":"kim","user_group_id":{"id":"1"}})"));
+  EXPECT_FALSE(enroll(R"({"user_id":"8","login_id":"kim","user_group_id":{"id":"1"}})"));
+  EXPECT_EQ(LastError::getInstance()->message(), "Login Id already exists.");
+  EXPECT_TRUE(enroll(R"({"user_id":"8","user_group_id":{"id":"1"}})"));
+  EXPECT_FALSE(edit({"8"}, R"({"login_id":"kim"})"));
+  EXPECT_FALSE(edit({"7", "8"}, R"({"login_id":"lee"})"));
+  EXPECT_TRUE(edit({"7"}, R"({"login_id":"kim","name":"Kim"})"));
+  EXPECT_TRUE(edit({"7", "8"}, R"({"login_id":""})"));
+  EXPECT_EQ(table("SELECT COUNT(LGNID) FROM T_USR WHERE USRID IN ('7', '8')"), "0");
 }
 
 TEST_F(UserStoreTest, AccessGroupsReachUsersThroughLiveGroups) {

@@ -51,7 +51,7 @@ TEST_F(Users, AreCreated) {
 }
 
 TEST_F(Users, AreFoundAndRead) {
-  const char* const kim = R"({"user_id":"5","name":"Kim","updated_count":"0","user_group_id":{"id":"1")";
+  const char* const kim = R"({"user_id":"5","name":"Kim","gender":"0","updated_count":"0","security_level":"0",)";
   expect({
       {"GET /api/users?order_by=user_id:false&limit=1&offset=1", "",
        std::string(R"(0 {"UserCollection":{"total":"6","rows":[)") + kim},
@@ -181,6 +181,8 @@ TEST_F(Users, GetNamesThatAreFree) {
       {"GET /api/users/generate", "", "102"},
       {"GET /api/users/verify", renamed, "102"},
       {"POST /api/users/verify", "", "103"},
+      {"POST /api/users/verify", "{", "103"},
+      {"POST /api/users/verify", "{}", "0"},
       {"POST /api/users/verify", renamed, "0"},
       {"POST /api/users/verify", R"({"User": {"user_id": "7", "login_id": "ann"}})", "202"},
       {"POST /api/users/verify", R"({"User": {"user_id": "10", "login_id": "ann"}})", "208"},
