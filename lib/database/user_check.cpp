@@ -22,12 +22,6 @@ int UserHelper::getCountOfUsers(Connection* connection, const std::string& term)
   return count.value<int>();
 }
 
-UserHelper::Ids UserHelper::getOperators(Connection* connection) {
-  // The "+" leaves the engine no index but that of the few operators.
-  return (Statement(connection) << "SELECT USRID FROM T_USR WHERE PERMUID IS NOT NULL AND +DEL = 'N'")
-      .list<std::string>();
-}
-
 UserHelper::Ids UserHelper::getEditableUserIds(Connection* connection, const Ids& ids,
                                                const std::string& operatorId) {
   Statement editable(connection);
@@ -113,6 +107,13 @@ data::UserPtr UserHelper::logon(Connection* connection, const User& user) {
         << " AND DEL = 'N' AND ISUSRGR = 'N' AND PERMUID IS NOT NULL";
   const std::optional<Row> row = found.first();
   return row ? getUser(connection, row->get<std::string>(0)) : nullptr;
+}
+
+bool UserHelper::isLoggedOn(Connection* connection, std::int64_t uid, const std::string& loginId) {
+  Statement user(connection);
+  user << "SELECT 1 FROM T_USR WHERE DEL = 'N' AND PERMUID IS NOT NULL AND USRUID = " << uid
+       << " AND LGNID = " << loginId;
+  return user.exists();
 }
 
 }  // namespace quorvex::database

@@ -61,7 +61,6 @@ class UserHelper {
   static Ids getUserIds(Connection* connection, const Ids& terms, std::int64_t group);
   static std::vector<data::UserPtr> searchUsers(Connection* connection, const data::Query& query);
   static int getCountOfUsers(Connection* connection, const std::string& term);
-  static Ids getOperators(Connection* connection);
   static Ids getEditableUserIds(Connection* connection, const Ids& ids, const std::string& operatorId);
 
   // Direct members of an access group, or everybody it reaches: users with id, user id and name.
@@ -83,6 +82,8 @@ class UserHelper {
 
   // The operator with this login id and password, or null. Throws 65641 or 65642 when one of them is missing.
   static data::UserPtr logon(Connection* connection, const data::User& user);
+  // Whether he still is an operator, under the same log-in name.
+  static bool isLoggedOn(Connection* connection, std::int64_t uid, const std::string& loginId);
 };
 
 }  // namespace quorvex::database

@@ -33,11 +33,12 @@ void handleLogin(WebRequest& request) {
     request.sessionId.clear();  // nor is it the key of the reply
     throw Refusal(101);
   }
-  session->setUserId(user->getValueString(User::_USER_ID));
+  session->setOperator(user->getValueInt(User::_ID), user->getValueString(User::_USER_ID),
+                       user->getValueString(User::_LOGIN_ID));
   noteAudit(AuditHelper::createLogOn(connection(), session->userId(), session->id()));
   session->start();
   request.response.setHeaderItem("qx-session-id", session->id());
-  answer(request, "User", *user);
+  answer(request, "User", *user, withoutPin(true));
 }
 
 void handleLogout(WebRequest& request) {

@@ -1,13 +1,25 @@
 #include "rest/web_session.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "common/configuration.h"
 #include "common/crypto/encoding.h"
 #include "common/logger.h"
+#include "database/user_helper.h"
 
 void WebSession::generateId() {
   id_ = quorvex::crypto::base64_encode(quorvex::crypto::randomBytes(32));
+}
+
+void WebSession::setOperator(std::int64_t uid, const std::string& userId, const std::string& loginId) {
+  uid_ = uid;
+  userId_ = userId;
+  loginId_ = loginId;
+}
+
+bool WebSession::hasOperator(quorvex::database::Connection* connection) const {
+  return quorvex::database::UserHelper::isLoggedOn(connection, uid_, loginId_);
 }
 
 bool WebSession::hasExpired() const {
@@ -62,17 +74,16 @@ int WebSessionManager::removeExpiredSession() {
   return removed;
 }
 
-void WebSessionManager::endSessionsBut(const std::vector<std::string>& operators) {
-  const std::lock_guard<std::mutex> lock(mutex_);
-  for (auto session = sessions_.begin(); session != sessions_.end();) {
-    WebSession& current = *session->second;
-    if (std::find(operators.begin(), operators.end(), current.userId()) != operators.end()) {
-      ++session;
-      continue;
-    }
-    log(Info, "SYS") << "no operator any more : " << current.str();
-    current.setStatus(WebSession::Stopped);
-    session = sessions_.erase(session);
+void WebSessionManager::endSessionsWithoutOperator(quorvex::database::Connection* connection) {
+  std::vector<WebSessionPtr> sessions;
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    for (const auto& [id, session] : sessions_) sessions.push_back(session);
+  }
+  for (const WebSessionPtr& session : sessions) {
+    if (session->hasOperator(connection)) continue;
+    log(Info, "SYS") << "no operator any more : " << session->str();
+    session->stop();
   }
 }
 

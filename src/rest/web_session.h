@@ -2,13 +2,17 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <string>
-#include <vector>
 
 #include "common/singleton.h"
+
+namespace quorvex::database {
+class Connection;
+}
 
 // A browser that has logged in, or is about to. Its id is the browser's proof and the key of enciphered
 // bodies, so the log shows no more than the beginning of it.
@@ -20,8 +24,12 @@ class WebSession : public std::enable_shared_from_this<WebSession> {
   void generateId();
   const std::string& id() const { return id_; }  // base64 of 32 random bytes
 
+  // Who has logged in, and under which name. Set before the session starts.
   const std::string& userId() const { return userId_; }
-  void setUserId(const std::string& id) { userId_ = id; }
+  void setOperator(std::int64_t uid, const std::string& userId, const std::string& loginId);
+  // False once he is deleted, has lost his permission or logs in under another name. His row tells, since its
+  // number is never given again: his user id and his name may be somebody else's by now.
+  bool hasOperator(quorvex::database::Connection* connection) const;
 
   int status() const { return status_; }
   void setStatus(Status status) { status_ = status; }
@@ -31,7 +39,7 @@ class WebSession : public std::enable_shared_from_this<WebSession> {
   void updateTimestamp(Clock::time_point now = Clock::now()) { lastAccess_ = now; }
   bool hasExpired() const;
 
-  // Make the id known to the server, and forget it. The ids are set before.
+  // Make the id known to the server, and forget it.
   void start();
   void stop();
 
@@ -40,6 +48,8 @@ class WebSession : public std::enable_shared_from_this<WebSession> {
  private:
   std::string id_;
   std::string userId_;
+  std::string loginId_;
+  std::int64_t uid_ = 0;
   std::atomic<int> status_{Stopped};
   std::atomic<Clock::time_point> lastAccess_{Clock::now()};
   std::atomic<bool> startMonitoring_{false};
@@ -54,8 +64,7 @@ class WebSessionManager : public quorvex::common::Singleton<WebSessionManager> {
   void registerSession(const WebSessionPtr& session);
   void unregisterSession(const std::string& id);
   int removeExpiredSession();
-  // Who is no operator any more, or deleted, is logged out.
-  void endSessionsBut(const std::vector<std::string>& operators);
+  void endSessionsWithoutOperator(quorvex::database::Connection* connection);
   int getActiveSessionCount() const;
 
   std::string str() const;

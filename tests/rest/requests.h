@@ -25,7 +25,7 @@ inline WebRequest requestOf(const std::string& line, const std::string& body = "
   if (!body.empty()) request.parseContent(body);
   request.session = std::make_shared<WebSession>();
   request.session->generateId();
-  request.session->setUserId(user);
+  request.session->setOperator(0, user, "");
   return request;
 }
 

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "common/crypto/encoding.h"
 #include "data/user.h"
 #include "database/statement.h"
@@ -12,6 +14,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using namespace quorvex::database;
+using quorvex::data::User;
 
 WebSessionPtr sessionIdleFor(std::chrono::seconds idle) {
   const auto session = std::make_shared<WebSession>();
@@ -45,9 +48,9 @@ TEST_F(Sessions, EndWhenNobodyUsesThem) {
 }
 
 TEST_F(Sessions, BeginAndEndWithTheOperator) {
-  using quorvex::data::User;
   User change;
   change.setValue(User::_PASSWORD, "secret");
+  change.setValue(User::_PIN, "1234");
   ASSERT_TRUE(UserHelper::editUsers(connection(), {"1"}, change, ""));
   UriDispatcher dispatcher;
   dispatcher.registerHandler(std::make_unique<SessionHandler>());
@@ -74,9 +77,12 @@ TEST_F(Sessions, BeginAndEndWithTheOperator) {
   dispatcher.dispatch(request);
   EXPECT_EQ(request.response.errorCode(), 0);
   EXPECT_EQ(request.response.json().get("User.login_id", ""), "admin");
+  EXPECT_EQ(request.response.json().get("User.pin_exists", ""), "true");
+  EXPECT_EQ(request.response.json().get("User.pin", "none"), "none");
   EXPECT_NE(request.response.getHeader().find("qx-session-id: " + id + "\r\n"), std::string::npos);
   ASSERT_NE(manager.getSession(id), nullptr);
   EXPECT_EQ(manager.getSession(id)->userId(), "1");
+  EXPECT_TRUE(manager.getSession(id)->hasOperator(connection()));
   dispatcher.dispatch(request);
   EXPECT_EQ(request.response.errorCode(), 2);
 
@@ -87,6 +93,40 @@ TEST_F(Sessions, BeginAndEndWithTheOperator) {
   EXPECT_EQ(manager.getSession(id), nullptr);
   Statement trail(connection());
   EXPECT_EQ((trail << "SELECT group_concat(MODFLG) FROM T_ADT").value<std::string>(), "I,O");
+}
+
+TEST_F(Sessions, EndWithTheirOperator) {
+  const auto personOf = [](const char* members) {
+    return quorvex::data::fromJson<User>(quorvex::parseJson(members));
+  };
+  const auto ann =
+      personOf(R"({"user_id": 7, "login_id": "ann", "user_group_id": {"id": 1}, "permission": {"id": 2}})");
+  const std::pair<const char*, std::function<bool()>> ends[] = {
+      {"he is deleted, and another has his id and name",
+       [&] {
+         return UserHelper::removeUsers(connection(), {"7"}, "") && UserHelper::enrollUser(connection(), ann);
+       }},
+      {"he logs in under another name",
+       [&] { return UserHelper::editUsers(connection(), {"7"}, personOf(R"({"login_id": "eve"})"), ""); }},
+      {"he may not log in any more",
+       [&] { return UserHelper::editUsers(connection(), {"7"}, personOf(R"({"login_id": null})"), ""); }},
+      {"he is no operator any more",
+       [&] { return UserHelper::editUsers(connection(), {"7"}, personOf(R"({"permission": {}})"), ""); }},
+  };
+  ASSERT_TRUE(UserHelper::enrollUser(connection(), ann));
+  for (const auto& [reason, end] : ends) {
+    ASSERT_TRUE(UserHelper::editUsers(connection(), {"7"}, ann, "")) << reason;
+    const auto user = UserHelper::getUser(connection(), "7");
+    const auto session = std::make_shared<WebSession>();
+    session->generateId();
+    session->setOperator(user->getValueInt(User::_ID), "7", user->getValueString(User::_LOGIN_ID));
+    session->start();
+    manager.endSessionsWithoutOperator(connection());
+    EXPECT_EQ(manager.getSession(session->id()), session) << reason;
+    ASSERT_TRUE(end()) << reason;
+    manager.endSessionsWithoutOperator(connection());
+    EXPECT_EQ(manager.getSession(session->id()), nullptr) << reason;
+  }
 }
 
 }  // namespace

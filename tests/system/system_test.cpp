@@ -113,14 +113,14 @@ TEST_F(SystemService, DoesWhatComesAgainAndAgain) {
              web = std::make_shared<Inbox>(ServiceBase::Fastcgi);
   ServiceManager::instance()->registerService(devices);
   ServiceManager::instance()->registerService(web);
-  const auto logIn = [](const char* user) {
+  const auto logIn = [](std::int64_t uid) {
     const auto session = std::make_shared<WebSession>();
     session->generateId();
-    session->setUserId(user);
+    session->setOperator(uid, "1", "admin");
     session->start();
     return session;
   };
-  const auto idle = logIn("1"), working = logIn("1"), deleted = logIn("77");
+  const auto idle = logIn(2), working = logIn(2), deleted = logIn(77);
   idle->updateTimestamp(WebSession::Clock::now() - 2h);
   start();
 
@@ -132,7 +132,7 @@ TEST_F(SystemService, DoesWhatComesAgainAndAgain) {
 
   EXPECT_EQ(devices->next()->command(), TASK_RESTORE_CONNECTION);  // five seconds after the start
   EXPECT_EQ(WebSessionManager::get()->getSession(idle->id()), nullptr);
-  EXPECT_EQ(WebSessionManager::get()->getSession(deleted->id()), nullptr) << "no operator has this id";
+  EXPECT_EQ(WebSessionManager::get()->getSession(deleted->id()), nullptr) << "another has his id now";
   EXPECT_EQ(WebSessionManager::get()->getSession(working->id()), working);
 }
 

@@ -104,7 +104,7 @@ class WebFront : public SiteTest {
   static WebSessionPtr logIn() {
     const auto session = std::make_shared<WebSession>();
     session->generateId();
-    session->setUserId("1");
+    session->setOperator(2, "1", "admin");
     session->start();
     return session;
   }
@@ -256,6 +256,13 @@ TEST_F(WebFront, LosesNoAnswerThatComesWithTheTimeOut) {
   }
   for (std::size_t i = 0; i < late.size(); ++i) told.insert(browser.receive().get("Response.task_id", ""));
   EXPECT_EQ(told, late);
+}
+
+TEST_F(WebFront, KnowsAtOnceWhoIsNoOperatorAnyMore) {
+  EXPECT_EQ(codeOf("GET", "/api/users/1"), 0);
+  connection()->execute("UPDATE T_USR SET PERMUID = NULL");
+  EXPECT_EQ(codeOf("GET", "/api/users/1"), 10);
+  EXPECT_EQ(WebSessionManager::get()->getSession(session->id()), nullptr);
 }
 
 TEST_F(WebFront, TellsALateAnswerOverTheWebSocket) {

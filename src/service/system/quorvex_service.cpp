@@ -6,13 +6,11 @@
 #include "common/logger.h"
 #include "database/connection_manager.h"
 #include "database/database_exception.h"
-#include "database/user_helper.h"
 #include "rest/web_session.h"
 #include "service/service_manager.h"
 #include "service/system/stored_keys.h"
 
 using namespace std::chrono_literals;
-using quorvex::database::UserHelper;
 
 void QuorvexService::start() {
   ServiceBase::start();
@@ -61,6 +59,6 @@ void QuorvexService::restoreConnections() {
 void QuorvexService::removeExpiredSessions() {
   queue_.postAfter(1s, [this] { removeExpiredSessions(); });
   WebSessionManager::get()->removeExpiredSession();
-  WebSessionManager::get()->endSessionsBut(
-      UserHelper::getOperators(quorvex::database::ConnectionManager::get()->connectionFroQuorvex()));
+  WebSessionManager::get()->endSessionsWithoutOperator(
+      quorvex::database::ConnectionManager::get()->connectionFroQuorvex());
 }

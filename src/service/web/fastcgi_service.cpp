@@ -144,6 +144,10 @@ void pushAnswer(WebRequest& request) {
 // Finds the session of the request, or begins one for a log-in. False when the request may not go on.
 bool findSession(WebRequest& request) {
   request.session = WebSessionManager::get()->getSession(request.sessionId);
+  if (request.session && !request.session->hasOperator(rest::connection())) {
+    request.session->stop();
+    request.session = nullptr;
+  }
   if (!request.session && request.uri() == "/api/login") {
     request.session = std::make_shared<WebSession>();
     request.session->generateId();
