@@ -4,11 +4,13 @@
 #include "data/access_group.h"
 #include "data/access_level.h"
 #include "database/access_group_helper.h"
+#include "database/transaction.h"
 #include "rest/resource.h"
 
 using namespace rest;
 using quorvex::data::AccessGroup;
 using quorvex::data::AccessLevel;
+using quorvex::database::Transaction;
 using Store = quorvex::database::AccessGroupHelper;
 
 namespace {
@@ -31,8 +33,9 @@ void create(WebRequest& request) {
   AccessGroup group = load<AccessGroup>(request, "AccessGroup");
   checkAccessLevels(group);
   require(group.isSet(AccessGroup::_NAME), 653);
+  Transaction transaction(connection());  // or another request could take the name after the test
   require(!Store::isDuplicatedName(connection(), group.getValueString(AccessGroup::_NAME)), 652);
-  require(Store::createAccessGroup(connection(), group), 800);
+  require(transaction.finish(Store::createAccessGroup(connection(), group)), 800);
   answer(request, "AccessGroup", group, inShort);
   synchronise(request);
 }
@@ -54,13 +57,14 @@ void show(WebRequest& request) {
 
 void update(WebRequest& request, const Numbers& ids) {
   const auto group = load<AccessGroup>(request, "AccessGroup", 702);
+  Transaction transaction(connection());
   requireAll(ids, Store::stillExist, 30);
   checkAccessLevels(group);
   if (group.isSet(AccessGroup::_NAME) && !ids.empty()) {
     const std::string name = group.getValueString(AccessGroup::_NAME);
     require(ids.size() == 1 && !Store::isDuplicatedName(connection(), name, ids.front()), 652);
   }
-  require(Store::updateAccessGroups(connection(), ids, group), 800);
+  require(transaction.finish(Store::updateAccessGroups(connection(), ids, group)), 800);
   synchronise(request);
 }
 

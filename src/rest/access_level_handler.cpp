@@ -2,14 +2,17 @@
 
 #include "data/access_level.h"
 #include "database/access_level_helper.h"
+#include "database/transaction.h"
 #include "rest/resource.h"
 
 using namespace rest;
 using quorvex::data::AccessLevel;
+using quorvex::database::Transaction;
 using Store = quorvex::database::AccessLevelHelper;
 
 namespace {
 
+// Within the transaction of the change, or another request could take the name after the test.
 void requireFreeName(const AccessLevel& level, std::int64_t except) {
   const std::string name = level.getValueString(AccessLevel::_NAME);
   require(!level.isSet(AccessLevel::_NAME) || !Store::isDuplicatedName(connection(), name, except), 652);
@@ -17,8 +20,9 @@ void requireFreeName(const AccessLevel& level, std::int64_t except) {
 
 void create(WebRequest& request) {
   AccessLevel level = load<AccessLevel>(request, "AccessLevel");
+  Transaction transaction(connection());
   requireFreeName(level, -1);
-  require(Store::createAccessLevel(connection(), level), 800);
+  require(transaction.finish(Store::createAccessLevel(connection(), level)), 800);
   answer(request, "AccessLevel", level, inShort);
   attach(request, TASK_SYNC_ACCESS_LEVEL);
 }
@@ -42,9 +46,10 @@ void update(WebRequest& request, const Numbers& ids) {
   const auto level = load<AccessLevel>(request, "AccessLevel", 702);
   require(ids.size() < 2, 652);
   require(!ids.empty(), 800);
+  Transaction transaction(connection());
   requireFreeName(level, ids.front());
   requireAll(ids, Store::stillExist, 30);
-  require(Store::updateAccessLevels(connection(), ids, level), 800);
+  require(transaction.finish(Store::updateAccessLevels(connection(), ids, level)), 800);
   attach(request, TASK_SYNC_ACCESS_LEVEL);
 }
 
