@@ -1,7 +1,9 @@
 #include <algorithm>
+#include <tuple>
 
 #include "common/logger.h"
 #include "data/date_time_util.h"
+#include "data/search_clause.h"
 #include "database/entity_row.h"
 #include "database/last_error.h"
 #include "database/log_helper.h"
@@ -13,6 +15,7 @@ namespace {
 
 using data::Alert;
 using data::Condition;
+using data::DateTimeUtil;
 using data::LogEvent;
 using data::LogEventPtr;
 using data::LogTableIdx;
@@ -58,10 +61,36 @@ void addClause(Search& search, const std::string& clause, const std::vector<std:
   where << Sql{clause.substr(start)};
 }
 
+// What is no time, or one without a zone, is no bound.
+ptime boundOf(const std::string& text) {
+  try {
+    return DateTimeUtil::fromRfc3339String(text);
+  } catch (const std::exception&) {
+    return {};
+  }
+}
+
+// The bounds of the terminals' time that a condition sets.
+template <class Entity>
+std::optional<std::pair<ptime, ptime>> rangeOf(const Condition& condition) {
+  const data::Field* const field = data::searchField(Entity::fields(), condition.getColumn());
+  const std::vector<std::string>& values = condition.getValues();
+  if (!field || field->type != data::Seconds || condition.getOperation() != Condition::Between ||
+      values.size() < 2)
+    return std::nullopt;
+  return std::pair(boundOf(values[0]), boundOf(values[1]));
+}
+
 template <class Entity>
 Search searchOf(Connection* connection, const Query& query) {
   Search search(connection);
   for (const Condition& condition : query.getConditions()) {
+    if (const auto range = rangeOf<Entity>(condition)) {
+      const auto& [from, to] = *range;
+      search.add() << "DEVDT BETWEEN " << (from.is_special() ? 0 : DateTimeUtil::toPosix64(from)) << " AND "
+                   << DateTimeUtil::toPosix64(to);  // which is beyond all times when there is none
+      continue;
+    }
     std::vector<std::string> values;
     const std::string clause = Entity::getQueryFromCondition(condition, values);
     addClause(search, clause, values);
@@ -158,14 +187,16 @@ Page findPage(const Months& months, const Source& source, const Search& search) 
 // The engine takes conditions, order and limit into each month, reads it by the index that fits, and stops
 // after the last row of the page.
 Statement rowsOf(const Page& page, const Source& source, const Search& search) {
+  constexpr std::size_t most = 500;  // that one union may have
+  const bool nested = page.months.size() > most;
   Statement rows(search.connection);
-  Sql before{"SELECT * FROM ("};
-  for (const LogTableIdx& month : page.months) {
-    rows << before;
-    source.rows(rows, month);
-    before.text = " UNION ALL ";
+  rows << "SELECT * FROM (" << Sql{nested ? "SELECT * FROM (" : ""};
+  for (std::size_t i = 0; i < page.months.size(); ++i) {
+    if (i > 0) rows << Sql{i % most == 0 ? ") UNION ALL SELECT * FROM (" : " UNION ALL "};
+    source.rows(rows, page.months[i]);
   }
-  rows << ") P" << search.where << Sql{search.order} << " LIMIT " << page.limit << " OFFSET " << page.offset;
+  rows << Sql{nested ? ")" : ""} << ") P" << search.where << Sql{search.order} << " LIMIT " << page.limit
+       << " OFFSET " << page.offset;
   return rows;
 }
 
@@ -222,13 +253,8 @@ Months monthsOf(Connection* connection, const ptime& from = {}, const ptime& to 
 // The months that a condition on the terminals' time leaves.
 Months monthsOf(Connection* connection, const Query& query) {
   ptime from, to;
-  for (const Condition& condition : query.getConditions()) {
-    if (condition.getColumn() != "datetime" || condition.getOperation() != Condition::Between ||
-        condition.getValues().size() < 2)
-      continue;
-    from = data::DateTimeUtil::fromRfc3339String(condition.getValues()[0]);
-    to = data::DateTimeUtil::fromRfc3339String(condition.getValues()[1]);
-  }
+  for (const Condition& condition : query.getConditions())
+    if (const auto range = rangeOf<LogEvent>(condition)) std::tie(from, to) = *range;
   return monthsOf(connection, from, to);
 }
 

@@ -70,6 +70,9 @@ TEST_F(LogSearchTest, FindsEventsOfAllMonthsInTheArchiveToo) {
       {R"({"conditions": [{"column": "datetime", "operator": 3,)"
        R"("values": ["2015-03-04T05:06:08.00Z", "2015-04-01T00:00:00.00Z"]}]})",
        "4 3 2 of 3"},
+      {R"({"conditions": [{"column": "datetime", "operator": 3,)"
+       R"("values": ["2015-03-04T05:06:08", "2015-04-01T00:00:00.00Z"]}]})",
+       "4 3 2 1 of 4"},
       {R"({"conditions": [{"column": "datetime", "operator": 1, "values": ["2015-04-01T00:00:00.00Z", ""]}]})",
        "6 5 3 2 1 of 5"},
       {R"({"orders": [{"column": "event_type_id.code"}, {"column": "datetime", "descending": true},)"
@@ -82,6 +85,18 @@ TEST_F(LogSearchTest, FindsEventsOfAllMonthsInTheArchiveToo) {
   }
   EXPECT_EQ(table("SELECT LGTABLENM FROM T_LGTBIDX ORDER BY STTDT LIMIT 2"),
             "backup.T_LG201503\nbackup.T_LG201504");
+}
+
+// Clocks that go wrong fill many months. Here they all have the events of one.
+TEST_F(LogSearchTest, FindsEventsInAnyNumberOfMonths) {
+  con->execute(
+      "WITH N (I) AS (VALUES (1) UNION ALL SELECT I + 1 FROM N WHERE I < 1001)"
+      "INSERT INTO T_LGTBIDX (LGTABLENM, LGIMGDATTABLENM, ALMEVTTABLENM, STTDT, ENDDT) SELECT 'T_LG201503',"
+      " 'T_LGIMGDAT201503', 'T_ALMEVT201503', 2100 + I, 2100 + I FROM N");
+  EXPECT_EQ(events(R"({"orders": [{"column": "index"}], "limit": 3})"), "1 1 1 of 3009");
+  EXPECT_EQ(
+      alerts(R"({"orders": [{"column": "event_id.event_type_id.code", "descending": true}], "limit": 2})"),
+      "6 3 of 1003");
 }
 
 TEST_F(LogSearchTest, FindsEventsOfAnyNumberOfDevices) {
