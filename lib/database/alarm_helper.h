@@ -65,11 +65,13 @@ class AlarmHelper {
   // Each term must be found in the name of the set, of its action or of its schedule. A limit of 0 means all.
   static std::vector<data::AlarmSetPtr> getAlarmSets(Connection* connection, const Terms& terms,
                                                      unsigned offset, unsigned limit, int& total);
-  static std::vector<data::AlarmSetPtr> read(Connection* connection, const Ids& ids);
+  // How much of a set is read: each detail comes with those before it. A sound may be large, and the devices
+  // and doors that set it off may be all of the site.
+  enum class Detail { Actions, Sounds, Triggers };
+  static std::vector<data::AlarmSetPtr> read(Connection* connection, const Ids& ids, Detail detail);
 
-  // Those that an event at a device, or at one of the doors, sets off at this time of day.
-  static std::vector<data::AlarmSetPtr> getTriggeredAlarmSets(Connection* connection, std::uint32_t device,
-                                                              const Ids& doors, int eventType);
+  // Those that an event at a device, or at one of its doors, sets off at this time of day.
+  static Ids getTriggeredAlarmSets(Connection* connection, std::uint32_t device, int eventType);
 };
 
 }  // namespace quorvex::database

@@ -4,6 +4,7 @@
 #include "database/alarm_helper.h"
 #include "database/entity_row.h"
 #include "database/last_error.h"
+#include "database/log_helper.h"
 #include "database/schedule_helper.h"
 #include "database/search.h"
 #include "database/transaction.h"
@@ -82,7 +83,8 @@ bool writeTrigger(Connection* connection, std::int64_t id, AlarmSet& set, std::i
 }
 
 // Fills the parts that an action has chosen, as far as they still exist.
-void readActions(Connection* connection, const Ids& ids, const EntitiesById<AlarmSet>& sets) {
+void readActions(Connection* connection, const Ids& ids, const EntitiesById<AlarmSet>& sets,
+                 AlarmHelper::Detail detail) {
   Statement actions(connection), recipients(connection);
   actions << "SELECT S.ALMSETUID, A.ALMUID, A.NM, A.DSCR, A.DEVUID, A.RELIDX FROM T_ALMSET S"
              " JOIN T_ALMACT A ON A.ALMUID = S.ALMACTUID WHERE S.ALMSETUID IN "
@@ -98,15 +100,18 @@ void readActions(Connection* connection, const Ids& ids, const EntitiesById<Alar
   const struct {
     const char *table, *key;
     data::Entity& (*of)(AlarmAction& action);
+    AlarmHelper::Detail detail = AlarmHelper::Detail::Actions;
   } parts[] = {{"T_OUPSIG", "OUPSIGUID",
                 [](AlarmAction& action) -> data::Entity& { return action.getOutputSignal(); }},
                {"T_ALMSMTPSET", "SMTPSETUID",
                 [](AlarmAction& action) -> data::Entity& { return action.getAlarmSmtp(); }},
                {"T_ALMSNDSET", "ALMSNDUID",
-                [](AlarmAction& action) -> data::Entity& { return action.getAlarmSound(); }},
+                [](AlarmAction& action) -> data::Entity& { return action.getAlarmSound(); },
+                AlarmHelper::Detail::Sounds},
                {"T_ALMMSG", "ALMMSGUID",
                 [](AlarmAction& action) -> data::Entity& { return action.getAlarmDisplayMessage(); }}};
-  for (const auto& [table, key, of] : parts) {
+  for (const auto& [table, key, of, needed] : parts) {
+    if (detail < needed) continue;
     Statement chosen(connection);
     chosen << "SELECT S.ALMSETUID, P.* FROM T_ALMSET S JOIN T_ALMACT A ON A.ALMUID = S.ALMACTUID JOIN "
            << Sql{table} << " P ON P." << Sql{key} << " = A." << Sql{key} << " WHERE S.ALMSETUID IN " << ids;
@@ -186,7 +191,7 @@ bool AlarmHelper::deleteAlarmSet(Connection* connection, const std::vector<std::
   return transaction.finish();
 }
 
-std::vector<data::AlarmSetPtr> AlarmHelper::read(Connection* connection, const Ids& ids) {
+std::vector<data::AlarmSetPtr> AlarmHelper::read(Connection* connection, const Ids& ids, Detail detail) {
   if (ids.empty()) return {};
   Statement rows(connection), schedules(connection);
   rows << "SELECT ALMSETUID, NM, PRIO, SCHUID, ALMTYP FROM T_ALMSET WHERE ALMSETUID IN " << ids;
@@ -195,14 +200,14 @@ std::vector<data::AlarmSetPtr> AlarmHelper::read(Connection* connection, const I
                " WHERE S.ALMSETUID IN "
             << ids;
   sets.attach(schedules, [](AlarmSet& set, const Row& row) { database::read(row, set.getSchedule()); });
-  readActions(connection, ids, sets);
-  readTriggers(connection, ids, sets);
+  readActions(connection, ids, sets, detail);
+  if (detail == Detail::Triggers) readTriggers(connection, ids, sets);
   return sets.inOrder(ids);
 }
 
 data::AlarmSetPtr AlarmHelper::getAlarmSet(Connection* connection, std::int64_t id) {
   const LastErrorHelper errors;
-  const std::vector<data::AlarmSetPtr> sets = read(connection, {id});
+  const std::vector<data::AlarmSetPtr> sets = read(connection, {id}, Detail::Triggers);
   return sets.empty() ? nullptr : sets.front();
 }
 
@@ -214,26 +219,26 @@ std::vector<data::AlarmSetPtr> AlarmHelper::getAlarmSets(Connection* connection,
            " LEFT JOIN T_SCH H ON H.SCHUID = S.SCHUID WHERE "
         << matches(connection, terms, {"S.NM", "A.NM", "H.NM"}, All);
   order << " ORDER BY S.ALMSETUID";
-  return read(connection, page(found, order, offset, limit, total));
+  return read(connection, page(found, order, offset, limit, total), Detail::Triggers);
 }
 
-std::vector<data::AlarmSetPtr> AlarmHelper::getTriggeredAlarmSets(Connection* connection,
-                                                                  std::uint32_t device, const Ids& atDoors,
-                                                                  int eventType) {
+Ids AlarmHelper::getTriggeredAlarmSets(Connection* connection, std::uint32_t device, int eventType) {
   const LastErrorHelper errors;
-  Statement found(connection);
-  found << "SELECT ALMSETUID, SCHUID FROM T_ALMSET WHERE ALMSETUID IN (SELECT ALMSETUID FROM T_ALMSETEVT"
-           " WHERE EVT = "
-        << eventType << ") AND ALMSETUID IN (SELECT ALMSETUID FROM T_ALMSETOBJ WHERE ALMTYP = " << devices
-        << " AND OBJUID = " << device << " OR ALMTYP = " << doors << " AND OBJUID IN " << atDoors
-        << ") ORDER BY ALMSETUID";
+  Statement ofType(connection), found(connection);
+  ofType << "SELECT ALMSETUID FROM T_ALMSETEVT WHERE EVT = " << eventType;
+  const Ids candidates = ofType.list<std::int64_t>();
+  if (candidates.empty()) return {};  // as for most events
+  found << "SELECT ALMSETUID, SCHUID FROM T_ALMSET WHERE ALMSETUID IN " << candidates
+        << " AND ALMSETUID IN (SELECT ALMSETUID FROM T_ALMSETOBJ WHERE ALMTYP = " << devices
+        << " AND OBJUID = " << device << " OR ALMTYP = " << doors << " AND OBJUID IN "
+        << LogHelper::getDoorsOfDevice(connection, device) << ") ORDER BY ALMSETUID";
   const ptime now = DateTimeUtil::fromSimpleString(DateTimeUtil::getCurrentTimeString());
   Ids ids;
   for (const Row& row : found.rows())
     if (row.isNull("SCHUID") ||
         ScheduleHelper::isIncludedSchedule(connection, now, row.get<std::int64_t>("SCHUID")))
       ids.push_back(row.get<std::int64_t>("ALMSETUID"));
-  return read(connection, ids);
+  return ids;
 }
 
 }  // namespace quorvex::database

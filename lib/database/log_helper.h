@@ -9,12 +9,11 @@
 
 namespace quorvex::database {
 
-// A live event as it was stored, with the names that belong to it.
-struct StoredEvent {
-  data::LogEvent event;
+// A live event with the names that belong to it.
+struct LiveEvent {
+  data::LogEvent event;  // has an id once it is stored
   data::EventType type;
   bool alert = false;
-  std::vector<std::int64_t> doors;  // where it may have happened
 };
 
 // The event log, month by month, with its alerts and the types of events.
@@ -30,14 +29,24 @@ class LogHelper {
   // Where the next upload from a terminal goes on; 0 for the beginning.
   static std::uint32_t getLastLogIndex(Connection* connection, std::uint32_t device);
 
-  // Stores the records (QX2Event, one after the other) that a terminal has uploaded. False or an exception:
-  // none of them is stored.
+  // Lets the next upload begin at the start.
+  static bool forgetLastLogIndex(Connection* connection, std::uint32_t device);
+
+  // What a terminal reports, as a record (QX2Event). It speaks for itself and its slaves: what it says of
+  // other terminals counts as its own.
+  static QX2Event readRecord(Connection* connection, std::uint32_t device, std::string_view bytes);
+
+  // Stores the records, one after the other, that a terminal has uploaded. False or an exception: none of
+  // them is stored.
   static bool insertBulkEventLog(Connection* connection, std::uint32_t device, std::string_view records);
 
-  // Stores the record of a live event and its picture, if there is one. The next upload goes on behind it
-  // unless something may be missing before it. Nothing is returned when it fails.
-  static std::optional<StoredEvent> insertEvent(Connection* connection, std::uint32_t device,
-                                                std::string_view record, const std::string& jpeg);
+  // What there is to say of a live event, stored or not.
+  static LiveEvent describe(Connection* connection, const QX2Event& record);
+  // Stores the record of a live event, with the picture that the event has, and gives the event its id. The
+  // next upload goes on behind it unless something may be missing before it. False or an exception: nothing
+  // is stored.
+  static bool insertEvent(Connection* connection, std::uint32_t device, const QX2Event& record,
+                          data::LogEvent& event);
 
   // The live doors that a device, or else one of its slaves, has to do with.
   static Ids getDoorsOfDevice(Connection* connection, std::uint32_t device);

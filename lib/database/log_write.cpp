@@ -27,15 +27,6 @@ const struct {
                   {0x5800, 0x5900, 2},   // held open
                   {0x6100, 0x6200, 4}};  // anti-passback
 
-QX2Event readRecord(std::string_view bytes, std::uint32_t device) {
-  QX2Event record = QX2Event::read(bytes);
-  if (!record.deviceId) record.deviceId = device;
-  // User ids are digits. A text that is none at all would make browsers drop their connection.
-  const auto printable = [](char c) { return c >= ' ' && c <= '~'; };
-  if (!std::all_of(record.userId.begin(), record.userId.end(), printable)) record.userId.clear();
-  return record;
-}
-
 // Later records outdo earlier ones, so each door needs one change.
 struct DoorChange {
   int set = 0, clear = 0;
@@ -74,12 +65,11 @@ Value& madeOnce(std::map<Key, Value>& made, const Key& key, Make&& make) {
   return found != made.end() ? found->second : made.emplace(key, make()).first->second;
 }
 
-using DoorsOf = std::map<std::uint32_t, LogHelper::Ids>;  // by device
-
-// Stores the records with all that follows from them, in the caller's transaction, finds their doors, and
-// counts those that are new.
-bool store(Connection* connection, const Records& records, DoorsOf& doors, int& added) {
+// Stores the records with all that follows from them, in the caller's transaction, and counts those that are
+// new.
+bool store(Connection* connection, const Records& records, int& added) {
   std::map<boost::gregorian::date, Month> months;  // by last day
+  std::map<std::uint32_t, LogHelper::Ids> doors;   // by device
   std::map<std::int64_t, DoorChange> doorChanges;
   const std::string now = DateTimeUtil::getCurrentUTCString();
   for (const QX2Event& record : records) {
@@ -129,22 +119,34 @@ bool setLastIndex(Connection* connection, std::uint32_t device, const QX2Event& 
   const bool own = record.deviceId == device;  // not a slave's
   if (record.logIndex == last + 1 || (own && record.code == eventLogCleared))
     return setLastIndex(connection, device, {record});
-  if (!isNew || !own || record.logIndex > last) return true;
-  Statement update(connection);
-  return (update << "UPDATE T_DEV SET LSTLGID = 0 WHERE DEVID = " << device).run();
+  return !isNew || !own || record.logIndex > last || LogHelper::forgetLastLogIndex(connection, device);
 }
 
-bool storeImage(Connection* connection, const data::LogTableIdx& month, LogEvent& event,
-                const std::string& jpeg) {
-  data::ImageData& image = event.getImageData();
-  image.setValue(data::ImageData::_IMAGE_LOG_UID, event.getValue(LogEvent::_ID));
-  image.setValue(data::ImageData::_IMAGE_DATA, data::Value(crypto::base64_encode(jpeg)));
-  image.setValue(data::ImageData::_IMAGE_TYPE, "JPG");
+// The rows that hold a record, whichever device it counts for.
+Statement sameAs(Connection* connection, const QX2Event& record) {
+  Statement same(connection);
+  same << " WHERE DEVDT = " << record.dateTime << " AND DEVLGIDX = " << record.logIndex
+       << " AND EVT = " << record.code;
+  return same;
+}
+
+bool storeImage(Connection* connection, const data::LogTableIdx& month, std::int64_t id,
+                const data::ImageData& image) {
   Statement owner(connection);
-  owner << "UPDATE " << eventsOf(month)
-        << " SET IMGLGUID = EVTLGUID WHERE EVTLGUID = " << event.getValueInt(LogEvent::_ID);
-  return Columns(image).insert(connection, imagesOf(month).text.c_str(), Columns::SkipDuplicates) &&
+  owner << "UPDATE " << eventsOf(month) << " SET IMGLGUID = EVTLGUID WHERE EVTLGUID = " << id;
+  return Columns(image)
+             .set("IMGLGUID", id)
+             .insert(connection, imagesOf(month).text.c_str(), Columns::SkipDuplicates) &&
          owner.run();
+}
+
+// Slaves that are deleted are nobody's, and keep their events.
+bool isAnothers(Connection* connection, std::uint32_t id, std::uint32_t terminal) {
+  if (id == terminal) return false;
+  Statement other(connection);
+  other << "SELECT 1 FROM T_DEV WHERE DEL = 'N' AND IFNULL(PARENTDEVID, 0) <> " << terminal
+        << " AND DEVID = " << id;
+  return other.exists();
 }
 
 // Doors of which one device is like that.
@@ -174,47 +176,73 @@ LogHelper::Ids LogHelper::getDoorsOfDevice(Connection* connection, std::uint32_t
   return doorsWith(ofSlaves << " IN " << slaves.list<std::int64_t>());
 }
 
+bool LogHelper::forgetLastLogIndex(Connection* connection, std::uint32_t device) {
+  const LastErrorHelper errors;
+  Statement update(connection);
+  return (update << "UPDATE T_DEV SET LSTLGID = 0 WHERE DEVID = " << device).run();
+}
+
+QX2Event LogHelper::readRecord(Connection* connection, std::uint32_t device, std::string_view bytes) {
+  QX2Event record = QX2Event::read(bytes);
+  if (!record.deviceId || isAnothers(connection, record.deviceId, device)) record.deviceId = device;
+  // User ids are digits. A text that is none at all would make browsers drop their connection.
+  const auto printable = [](char c) { return c >= ' ' && c <= '~'; };
+  if (!std::all_of(record.userId.begin(), record.userId.end(), printable)) record.userId.clear();
+  return record;
+}
+
 bool LogHelper::insertBulkEventLog(Connection* connection, std::uint32_t device, std::string_view records) {
   const LastErrorHelper errors;
   Records read;
-  for (; !records.empty(); records.remove_prefix(QX2Event::SIZE)) read.push_back(readRecord(records, device));
+  for (; !records.empty(); records.remove_prefix(QX2Event::SIZE))
+    read.push_back(readRecord(connection, device, records));
   if (read.empty()) return true;
-  DoorsOf doors;
   int added = 0;
   Transaction transaction(connection);
-  return transaction.finish(store(connection, read, doors, added) && setLastIndex(connection, device, read));
+  return transaction.finish(store(connection, read, added) && setLastIndex(connection, device, read));
 }
 
-std::optional<StoredEvent> LogHelper::insertEvent(Connection* connection, std::uint32_t device,
-                                                  std::string_view bytes, const std::string& jpeg) {
+LiveEvent LogHelper::describe(Connection* connection, const QX2Event& record) {
   const LastErrorHelper errors;
-  const QX2Event record = readRecord(bytes, device);
-  DoorsOf doors;
+  const Cell user = record.userId.empty() ? Cell() : Cell(record.userId);
+  Statement event(connection), type(connection);
+  event << "SELECT " << record.code << " AS EVT, " << record.logIndex << " AS DEVLGIDX, " << record.dateTime
+        << " AS DEVDT, " << DateTimeUtil::getCurrentUTCString() << " AS SRVDT, " << record.deviceId
+        << " AS DEVUID, " << user << " AS USRID, " << record.tnaKey
+        << " AS TNAKEY, (SELECT NM FROM T_DEV WHERE DEVID = " << record.deviceId
+        << ") AS DEVNM, (SELECT NM FROM T_USR WHERE USRID = " << user << ") AS USRNM";
+  type << "SELECT * FROM T_EVTTYP WHERE EVT = " << record.code;
+
+  LiveEvent live;
+  live.event = entityOf<LogEvent>(event.first().value());
+  live.type.setValue(data::EventType::_CODE, record.code);
+  if (const auto known = type.first()) read(*known, live.type);
+  live.alert = live.type.getValueInt(data::EventType::_ALERTABLE) &&
+               live.type.getValueInt(data::EventType::_ENABLE_ALERT);
+  return live;
+}
+
+bool LogHelper::insertEvent(Connection* connection, std::uint32_t device, const QX2Event& record,
+                            LogEvent& event) {
+  const LastErrorHelper errors;
   int added = 0;
   Transaction transaction(connection);
-  if (!store(connection, {record}, doors, added) || !setLastIndex(connection, device, record, added > 0))
-    return std::nullopt;
+  if (!store(connection, {record}, added) || !setLastIndex(connection, device, record, added > 0))
+    return false;
 
   const data::LogTableIdx month = openMonth(connection, DateTimeUtil::fromPosix64(record.dateTime));
-  Statement event(connection), type(connection);
-  event << "SELECT L.*, D.NM AS DEVNM, U.NM AS USRNM, A.EVTLGUID AS ALERT FROM " << eventsOf(month)
-        << " L LEFT JOIN " << alertsOf(month)
-        << " A ON A.EVTLGUID = L.EVTLGUID LEFT JOIN T_DEV D ON D.DEVID = L.DEVUID"
-           " LEFT JOIN T_USR U ON U.USRID = L.USRID WHERE L.DEVUID = "
-        << record.deviceId << " AND L.DEVDT = " << record.dateTime << " AND L.DEVLGIDX = " << record.logIndex
-        << " AND L.EVT = " << record.code;
-  type << "SELECT * FROM T_EVTTYP WHERE EVT = " << record.code;
-  const Row row = event.first().value();
-
-  StoredEvent stored;
-  stored.event = entityOf<LogEvent>(row);
-  stored.alert = !row.isNull("ALERT");
-  stored.type.setValue(data::EventType::_CODE, record.code);
-  if (const auto known = type.first()) read(*known, stored.type);
-  stored.doors = doors[record.deviceId];
-  if (!jpeg.empty() && !storeImage(connection, month, stored.event, jpeg)) return std::nullopt;
+  Statement stored(connection);
+  stored << "SELECT EVTLGUID, SRVDT FROM " << eventsOf(month) << sameAs(connection, record)
+         << " AND DEVUID = " << record.deviceId;
+  const Row row = stored.first().value();
+  const auto id = row.get<std::int64_t>("EVTLGUID");
+  data::ImageData& image = event.getImageData();
+  const bool pictured = image.isSet(data::ImageData::_IMAGE_DATA);
+  if (pictured && !storeImage(connection, month, id, image)) return false;
   transaction.finish();
-  return stored;
+  read(row, event);
+  if (pictured) image.setValue(data::ImageData::_IMAGE_LOG_UID, id);
+  return true;
 }
 
 }  // namespace quorvex::database

@@ -1,5 +1,6 @@
 #include "monitoring/event_manager.h"
 
+#include "common/crypto/encoding.h"
 #include "common/logger.h"
 #include "data/date_time_util.h"
 #include "database/alarm_helper.h"
@@ -11,21 +12,26 @@ namespace {
 using namespace quorvex;
 using data::DateTimeUtil;
 using data::EventType;
+using data::ImageData;
 using data::LogEvent;
+using database::AlarmHelper;
+using database::LiveEvent;
 using database::LogHelper;
-using database::StoredEvent;
 
-std::string imageBehind(std::string_view payload) {
+void addImage(LogEvent& event, std::string_view payload) {
   const std::string_view rest = payload.substr(QX2Event::SIZE);
   const std::string_view jpeg = "\xFF\xD8\xFF";
-  return std::string(rest.substr(0, jpeg.size()) == jpeg ? rest : "");
+  if (rest.substr(0, jpeg.size()) != jpeg) return;
+  event.getImageData().setValue(ImageData::_IMAGE_DATA,
+                                data::Value(crypto::base64_encode(std::string(rest))));
+  event.getImageData().setValue(ImageData::_IMAGE_TYPE, "JPG");
 }
 
-ptree treeOf(StoredEvent& stored) {
+ptree treeOf(LiveEvent& live) {
   ptree tree;
-  stored.event.setValue(LogEvent::_CARD_SLOT, 0);  // which terminals do not report
-  stored.event.save(tree);
-  stored.type.save(tree.put_child("event_type_id", ptree()));
+  live.event.setValue(LogEvent::_CARD_SLOT, 0);  // which terminals do not report
+  live.event.save(tree);
+  live.type.save(tree.put_child("event_type_id", ptree()));
   return tree;
 }
 
@@ -34,11 +40,11 @@ std::string named(const std::string& name, const std::string& id) {
 }
 
 // 2015-03-04 05:06:07 UTC, FORCED_OPEN_ALARM, Gate (1001), Ann (7)
-std::string lineOf(const StoredEvent& stored) {
-  const LogEvent& event = stored.event;
+std::string lineOf(const LiveEvent& live) {
+  const LogEvent& event = live.event;
   std::string line =
       DateTimeUtil::toSimpleString(event.getValueDateTime(LogEvent::_DEVICE_DATETIME)) + " UTC";
-  const std::string type = stored.type.getValueString(EventType::_NAME);
+  const std::string type = live.type.getValueString(EventType::_NAME);
   line += ", " + (type.empty() ? std::to_string(event.getValueInt(LogEvent::_EVENT_ID)) : type);
   line += ", " + named(event.getValueString(LogEvent::_DEVICE_NAME),
                        std::to_string(event.getValueInt(LogEvent::_DEVICE_UID)));
@@ -56,45 +62,53 @@ void addToMessage(data::AlarmSet& set, const std::string& line) {
     message.setValue(data::AlarmMessage::_NM, set.getValue(data::AlarmSet::_NM));
 }
 
-void addTriggers(database::Connection* connection, const StoredEvent& stored, const ptree& event,
-                 EventNotices& notices) {
-  const auto device = static_cast<std::uint32_t>(stored.event.getValueInt(LogEvent::_DEVICE_UID));
-  const auto type = static_cast<int>(stored.event.getValueInt(LogEvent::_EVENT_ID));
-  for (const data::AlarmSetPtr& set :
-       database::AlarmHelper::getTriggeredAlarmSets(connection, device, stored.doors, type)) {
-    addToMessage(*set, lineOf(stored));
-    ptree notice, action;
-    ptree& trigger = notice.put_child("TriggerAction", ptree());
+void addTriggers(database::Connection* connection, const LiveEvent& live, const ptree& event,
+                 const std::vector<std::int64_t>& alarmSets, EventNotices& notices) {
+  for (const data::AlarmSetPtr& set : AlarmHelper::read(connection, alarmSets, AlarmHelper::Detail::Sounds)) {
+    addToMessage(*set, lineOf(live));
+    ptree& trigger = notices.triggers.emplace_back().put_child("TriggerAction", ptree());
     set->saveMandatory(trigger);
     trigger.put_child("event_id", event);
-    set->getAlarmAction().save(action);
-    notices.triggers.emplace_back(std::move(notice), std::move(action));
   }
 }
 
 }  // namespace
 
-std::optional<EventNotices> EventManager::handleEvent(database::Connection* connection, std::uint32_t device,
-                                                      std::string_view payload) {
-  if (payload.size() < QX2Event::SIZE) {
-    log(Error, "SYS") << "live event : invalid payload";
-    return std::nullopt;
+TriggeredAlarms EventManager::findAlarms(database::Connection* connection, std::uint32_t device,
+                                         std::string_view payload) {
+  const QX2Event record = LogHelper::readRecord(connection, device, payload);
+  TriggeredAlarms alarms{AlarmHelper::getTriggeredAlarmSets(connection, record.deviceId, record.code), {}};
+  if (alarms.sets.empty()) return alarms;
+  const std::string line = lineOf(LogHelper::describe(connection, record));
+  for (const data::AlarmSetPtr& set :
+       AlarmHelper::read(connection, alarms.sets, AlarmHelper::Detail::Actions)) {
+    addToMessage(*set, line);
+    set->getAlarmAction().save(alarms.actions.emplace_back());
   }
-  std::optional<StoredEvent> stored =
-      LogHelper::insertEvent(connection, device, payload.substr(0, QX2Event::SIZE), imageBehind(payload));
-  if (!stored) {
-    log(Error, "SYS") << "live event : not stored, device " << device;
-    return std::nullopt;
-  }
+  return alarms;
+}
+
+EventNotices EventManager::handleEvent(database::Connection* connection, std::uint32_t device,
+                                       std::string_view payload, const std::vector<std::int64_t>& alarmSets) {
+  const QX2Event record = LogHelper::readRecord(connection, device, payload);
+  LiveEvent live = LogHelper::describe(connection, record);
+  addImage(live.event, payload);
   EventNotices notices;
-  const ptree event = treeOf(*stored);
+  try {
+    notices.stored = LogHelper::insertEvent(connection, device, record, live.event);
+    if (!notices.stored) log(Error, "SYS") << "live event : not stored, device " << device;
+  } catch (const std::exception& e) {
+    log(Error, "SYS") << "live event : not stored, device " << device << ": " << e.what();
+  }
+
+  const ptree event = treeOf(live);
   notices.event.put_child("Event", event);
-  if (stored->alert) {
+  if (live.alert) {
     notices.alert.put_child("Alert.event_id", event);
     notices.alert.put("Alert.status", "0");
   }
   try {
-    addTriggers(connection, *stored, event, notices);
+    addTriggers(connection, live, event, alarmSets, notices);
   } catch (const std::exception& e) {  // the event itself must be told all the same
     log(Error, "SYS") << "alarm sets : " << e.what();
   }

@@ -16,7 +16,7 @@ namespace {
 class LogSearchTest : public LogTest {
  protected:
   LogSearchTest() {
-    con->execute("INSERT INTO T_DR (DRUID, NM, INSDEVUID) VALUES (5, 'Yard', 1002)");
+    con->execute("INSERT INTO T_DR (DRUID, NM, INSDEVUID) VALUES (5, 'Yard', 1002), (6, 'Hall', 1001)");
     EXPECT_TRUE(upload(record(1, "2015-03-04T05:06:07", 4102, "7") + record(2, "2015-03-04T05:06:08", 4354) +
                        record(3, "2015-03-05T00:00:00", 4609, "7", 1002) +
                        record(4, "2015-04-01T00:00:00", 4102, "8", 1002) +
@@ -114,7 +114,10 @@ TEST_F(LogSearchTest, FindsEventsByNamesAndGivesNamesWithThem) {
   EXPECT_EQ(named({"%ALL USERS%"}), "5 3 1 of 3");
   EXPECT_EQ(named({"%' OR '1' = '1%"}), "of 0");
 
-  ASSERT_TRUE(LogHelper::insertEvent(con, 1001, record(7, "2015-03-05T00:00:01", 4102, "7"), "picture"));
+  LogEvent pictured;
+  pictured.getImageData() =
+      data::fromJson<data::ImageData>(parseJson(R"({"image_data": "cGljdHVyZQ==", "image_type": "JPG"})"));
+  ASSERT_TRUE(live(record(7, "2015-03-05T00:00:01", 4102, "7"), 1001, pictured));
   int total = 0;
   const auto event = LogHelper::getEvents(con, {"%Gate%"}, 1, 1, total).front();
   ptree tree;

@@ -19,7 +19,7 @@ TEST_F(LogTest, StoresEachRecordOnceInTheMonthOfItsTime) {
   ASSERT_TRUE(upload(records));
   EXPECT_EQ(LogHelper::getLastLogIndex(con, 1001), 4u);
   ASSERT_TRUE(upload(records + record(5, april, 4103)));
-  ASSERT_TRUE(LogHelper::insertEvent(con, 1001, record(1, march, 4102, "7"), ""));
+  ASSERT_TRUE(live(record(1, march, 4102, "7")));
   ASSERT_TRUE(upload(""));
   EXPECT_EQ(table("SELECT EVTLGUID, EVT, DEVLGIDX, DEVUID, USRID FROM T_LG201503"), "1 4102 1 1001 7");
   EXPECT_EQ(table("SELECT EVTLGUID, EVT, DEVLGIDX, DEVUID, USRID FROM T_LG201504"),
@@ -32,7 +32,7 @@ TEST_F(LogTest, StoresEachRecordOnceInTheMonthOfItsTime) {
 
 TEST_F(LogTest, GoesOnBehindTheLastRecordBeforeAGap) {
   const auto live = [&](std::uint32_t index, std::uint16_t code = 4102, std::uint32_t device = 1001) {
-    EXPECT_TRUE(LogHelper::insertEvent(con, 1001, record(index, april, code, "", device), ""));
+    EXPECT_TRUE(LogTest::live(record(index, april, code, "", device)));
     return LogHelper::getLastLogIndex(con, 1001);
   };
   EXPECT_EQ(live(1), 1u);
@@ -63,7 +63,6 @@ TEST_F(LogTest, AFailedUploadLeavesNothing) {
 
 TEST_F(LogTest, AlarmsOfTheOnlyDoorSetAndClearItsStatus) {
   con->execute(
-      "UPDATE T_DEV SET PARENTDEVID = 1001 WHERE DEVID = 1002;"
       "INSERT INTO T_DR (DRUID, NM, OUSDEVUID, STA) VALUES (5, 'Yard', 1002, 8);"
       "INSERT INTO T_DR (DRUID, NM, RELDEVIDX, DEL) VALUES (6, 'Old', 1001, 'Y')");
   const auto status = [&](const std::string& records) {
@@ -79,6 +78,17 @@ TEST_F(LogTest, AlarmsOfTheOnlyDoorSetAndClearItsStatus) {
   EXPECT_EQ(status(record(8, april, 0x5700)), "9") << "it may have been the other door";
   EXPECT_EQ(table("SELECT DRUID FROM T_LG201504 WHERE DEVLGIDX = 8"), "-");
   EXPECT_EQ(LogHelper::getDoorsOfDevice(con, 1001), (LogHelper::Ids{5, 7}));
+}
+
+TEST_F(LogTest, ATerminalSpeaksForItselfAndItsSlavesOnly) {
+  con->execute(
+      "INSERT INTO T_DEV (DEVID, DEVTYPUID, NM) VALUES (2000, 1, 'Vault');"
+      "INSERT INTO T_DR (DRUID, NM, INSDEVUID) VALUES (5, 'Yard', 1002), (6, 'Vault', 2000)");
+  const std::string forced = record(1, april, 0x5600, "", 2000) + record(2, april, 0x5600, "", 1002) +
+                             record(3, april, 4102, "", 77);
+  ASSERT_TRUE(upload(forced));
+  EXPECT_EQ(table("SELECT DEVLGIDX, DEVUID FROM T_LG201504 ORDER BY DEVLGIDX"), "1 1001\n2 1002\n3 77");
+  EXPECT_EQ(table("SELECT NM FROM T_DR WHERE STA > 0"), "Yard");
 }
 
 // Uploads for ever from where the last upload ended, and tells of each portion that was stored.

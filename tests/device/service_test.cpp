@@ -185,6 +185,41 @@ TEST_F(DeviceServiceTest, StoresTheWholeLogOfATerminalOnce) {
   for (int i = 0; i < 3; ++i) EXPECT_TRUE(terminal.next(QX2_CMD_START_LOG_MON));
 }
 
+TEST_F(DeviceServiceTest, AlarmsWaitForNoDatabase) {
+  add({200});
+  sql("INSERT INTO T_ALMACT (ALMUID, NM) VALUES (8, 'Siren');"
+      "INSERT INTO T_ALMSET (ALMSETUID, NM, ALMTYP, ALMACTUID) VALUES (3, 'Fire', 1, 8);"
+      "INSERT INTO T_ALMSETOBJ VALUES (3, 200);"
+      "INSERT INTO T_ALMSETEVT (EVT, ALMSETUID) VALUES (22016, 3)");
+  const auto system = std::make_shared<Neighbour>(ServiceBase::System);
+  ServiceManager::instance()->registerService(system);
+  start();
+  TerminalSimulator terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(terminal.next(QX2_CMD_START_LOG_MON));
+  const auto command = [](int command) {
+    return [command](const ServiceTaskPtr& task) { return task->command() == command; };
+  };
+  const auto event = [&](std::uint32_t index) {
+    terminal.event({index, 1700000000 + index, 200, "", 22016, 0});
+    const ServiceTaskPtr alarm = system->next(command(TASK_EXECUTE_TRIGGER_ACTION));
+    EXPECT_TRUE(alarm && alarm->parameter().get("name", "") == "Siren");
+  };
+
+  sql("BEGIN IMMEDIATE");
+  event(1);
+  sql("COMMIT");
+  const ServiceTaskPtr stored = browsers->next(command(TASK_NOTIFY_TRIGGER_ACTION));
+  ASSERT_TRUE(stored);
+  EXPECT_EQ(stored->parameter().get("TriggerAction.event_id.id", 0), 1);
+
+  sql("CREATE TRIGGER FULL BEFORE UPDATE OF LSTLGID ON T_DEV BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  event(2);
+  const ServiceTaskPtr told = browsers->next(command(TASK_NOTIFY_TRIGGER_ACTION));
+  ASSERT_TRUE(told);
+  EXPECT_EQ(told->parameter().get("TriggerAction.event_id.id", 0), 0);
+  EXPECT_EQ(told->parameter().get("TriggerAction.event_id.index", 0), 2);
+}
+
 TEST_F(DeviceServiceTest, FetchesLaterWhatItCouldNotStore) {
   add({200});
   const std::string full =

@@ -17,16 +17,21 @@ inline std::string record(std::uint32_t index, const std::string& time, std::uin
   return event.write();
 }
 
-// Tests of what terminals report, with the terminals 1001 and 1002 and the user 7 of a group.
+// Tests of what terminals report, with the terminal 1001, its slave 1002 and the user 7 of a group.
 class LogTest : public StoreTest {
  protected:
   LogTest() {
     con->execute(
-        "INSERT INTO T_DEV (DEVID, DEVTYPUID, NM) VALUES (1001, 1, 'Gate'), (1002, 1, 'Lab');"
+        "INSERT INTO T_DEV (DEVID, DEVTYPUID, NM, PARENTDEVID) VALUES (1001, 1, 'Gate', NULL),"
+        " (1002, 1, 'Lab', 1001);"
         "INSERT INTO T_USR (USRID, NM, USRGRUID) VALUES ('7', 'Ann', 1)");
   }
 
   bool upload(const std::string& records, std::uint32_t device = 1001) {
     return quorvex::database::LogHelper::insertBulkEventLog(con, device, records);
+  }
+  bool live(const std::string& record, std::uint32_t device = 1001, quorvex::data::LogEvent event = {}) {
+    using quorvex::database::LogHelper;
+    return LogHelper::insertEvent(con, device, LogHelper::readRecord(con, device, record), event);
   }
 };

@@ -79,8 +79,8 @@ void DeviceService::packetReceived(const DeviceConnectionPtr& link, const packet
   // A terminal speaks for itself and its slaves.
   const bool own = links_.findSession(frame->getUInt32(QX2_DEVICE)).link == link;
   if (own && frame->getUInt16(QX2_CMD) == QX2_CMD_NOTIFY_EVENT)
-    log_.post([this, device = link->id(), frame, backlog = link->backlog(frame->packetSize())] {
-      handleEvent(device, frame);
+    alarms_.post([this, device = link->id(), frame, backlog = link->backlog(frame->packetSize())] {
+      handleAlarms(device, frame, backlog);
     });
   else
     log(Warning, "NET") << "unexpected message of " << link->id() << ": " << frame->str();
@@ -168,27 +168,37 @@ void DeviceService::uploadLater(std::uint32_t device) {
   unstored_.insert(device);
 }
 
-// On the log thread, so that events are kept in the order in which they came.
-void DeviceService::handleEvent(std::uint32_t device, const packet_ptr& frame) {
+// On a thread that stores nothing: a siren waits neither for other terminals' events nor for the database.
+void DeviceService::handleAlarms(std::uint32_t device, const packet_ptr& frame,
+                                 const std::shared_ptr<void>& backlog) {
   if (frame->payload().size() < QX2Event::SIZE) {
     log(Warning, "SYS") << "not an event: " << frame->str();
     return;
   }
-  std::optional<monitoring::EventNotices> notices;
+  monitoring::TriggeredAlarms alarms;
   try {
-    notices =
-        monitoring::EventManager::handleEvent(connection(), frame->getUInt32(QX2_DEVICE), frame->payload());
+    alarms = monitoring::EventManager::findAlarms(connection(), device, frame->payload());
+  } catch (...) {
+    codeOfException();
+  }
+  for (const ptree& action : alarms.actions) postTask(TASK_EXECUTE_TRIGGER_ACTION, action);
+  log_.post([this, device, frame, backlog, sets = alarms.sets] { handleEvent(device, frame, sets); });
+}
+
+// On the log thread, so that events are kept in the order in which they came.
+void DeviceService::handleEvent(std::uint32_t device, const packet_ptr& frame,
+                                const std::vector<std::int64_t>& alarmSets) {
+  monitoring::EventNotices notices;
+  try {
+    notices = monitoring::EventManager::handleEvent(connection(), device, frame->payload(), alarmSets);
     handleLineEvent(device, QX2Event::read(frame->payload()));
   } catch (...) {
     codeOfException();
   }
-  if (!notices) return uploadLater(device);
-  postTask(TASK_NOTIFY_EVENT, notices->event);
-  if (!notices->alert.empty()) postTask(TASK_NOTIFY_ALERT, notices->alert);
-  for (const auto& [notice, action] : notices->triggers) {
-    postTask(TASK_NOTIFY_TRIGGER_ACTION, notice);
-    postTask(TASK_EXECUTE_TRIGGER_ACTION, action);
-  }
+  if (!notices.stored) uploadLater(device);
+  if (!notices.event.empty()) postTask(TASK_NOTIFY_EVENT, notices.event);
+  if (!notices.alert.empty()) postTask(TASK_NOTIFY_ALERT, notices.alert);
+  for (const ptree& trigger : notices.triggers) postTask(TASK_NOTIFY_TRIGGER_ACTION, trigger);
 }
 
 // Events that change which devices a terminal has on its RS-485 line.

@@ -44,6 +44,8 @@ void DeviceService::start() {
   records_.start(1);
   // What a pulled plug takes of this is asked or sent again.
   records_.post([] { quorvex::database::ConnectionManager::get()->allowLoss(); });
+  alarms_.start(1);
+  alarms_.post([] { connection(); });  // opened now, and not by the first alarm
   ServiceManager::instance()->registerService(shared_from_this());
   // Only now: a terminal that is ready has the service post tasks to itself.
   links_.accept();
@@ -57,6 +59,7 @@ void DeviceService::stop() {
   log_.stop();
   user_.stop();
   records_.stop();
+  alarms_.stop();
   links_.stop();
   udp_.stop();
   pending_.clear();
@@ -73,6 +76,8 @@ void DeviceService::request(ServiceTaskPtr task) {
     records_.post(work);
   else if (task->command() == TASK_SET_CONFIG)
     settings_.post(work);
+  else if (task->command() == TASK_RUN_ACTION)
+    alarms_.post(work);
   else
     main_.post(work);
 }

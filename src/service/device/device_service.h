@@ -67,7 +67,8 @@ class DeviceService : public ServiceBase,
   void refreshStatus(std::uint32_t device, const quorvex::ptree& notice = {});
   void handleReadyStatus(const DeviceConnectionPtr& link, bool first);
   void handleClosedStatus(const DeviceConnectionPtr& link);
-  void handleEvent(std::uint32_t device, const packet_ptr& frame);
+  void handleAlarms(std::uint32_t device, const packet_ptr& frame, const std::shared_ptr<void>& backlog);
+  void handleEvent(std::uint32_t device, const packet_ptr& frame, const std::vector<std::int64_t>& alarmSets);
   void handleLineEvent(std::uint32_t master, const QX2Event& event);
   void handleReset(std::uint32_t device);
   void uploadLater(std::uint32_t device);
@@ -77,6 +78,7 @@ class DeviceService : public ServiceBase,
   // First, so that sockets and timers go before them. What is written for terminals is written on records_,
   // so that no door waits for a busy disk.
   WorkQueue main_, log_, user_, records_;
+  WorkQueue alarms_;                 // what alarms switch: nothing that writes, or waits for others
   WorkLane synchronisation_{main_};  // tasks that concern records
   WorkLane settings_{main_};         // the last edit must be sent last
 
