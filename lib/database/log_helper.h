@@ -35,6 +35,8 @@ class LogHelper {
   // What a terminal reports, as a record (QX2Event). It speaks for itself and its slaves: what it says of
   // other terminals counts as its own.
   static QX2Event readRecord(Connection* connection, std::uint32_t device, std::string_view bytes);
+  // Whether the terminal's record, as it came, is in the log.
+  static bool isStored(Connection* connection, std::uint32_t device, std::string_view bytes);
 
   // Stores the records, one after the other, that a terminal has uploaded. False or an exception: none of
   // them is stored.

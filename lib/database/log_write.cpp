@@ -191,6 +191,19 @@ QX2Event LogHelper::readRecord(Connection* connection, std::uint32_t device, std
   return record;
 }
 
+bool LogHelper::isStored(Connection* connection, std::uint32_t device, std::string_view bytes) {
+  const LastErrorHelper errors;
+  const QX2Event record = QX2Event::read(bytes);
+  const ptime time = DateTimeUtil::fromPosix64(record.dateTime);
+  const std::vector<data::LogTableIdx> months = monthsBetween(connection, time, time);
+  if (months.empty()) return false;
+  const Ids names{device, record.deviceId};  // slaves may have come and gone since
+  Statement known(connection);
+  known << "SELECT 1 FROM " << eventsOf(months.front()) << sameAs(connection, record) << " AND DEVUID IN "
+        << names;
+  return known.exists();
+}
+
 bool LogHelper::insertBulkEventLog(Connection* connection, std::uint32_t device, std::string_view records) {
   const LastErrorHelper errors;
   Records read;

@@ -89,6 +89,10 @@ TEST_F(LogTest, ATerminalSpeaksForItselfAndItsSlavesOnly) {
   ASSERT_TRUE(upload(forced));
   EXPECT_EQ(table("SELECT DEVLGIDX, DEVUID FROM T_LG201504 ORDER BY DEVLGIDX"), "1 1001\n2 1002\n3 77");
   EXPECT_EQ(table("SELECT NM FROM T_DR WHERE STA > 0"), "Yard");
+
+  EXPECT_TRUE(LogHelper::isStored(con, 1001, forced));
+  EXPECT_FALSE(LogHelper::isStored(con, 1001, record(1, march, 0x5600, "", 2000)));
+  EXPECT_FALSE(LogHelper::isStored(con, 1001, record(1, april, 0x5700, "", 2000)));
 }
 
 // Uploads for ever from where the last upload ended, and tells of each portion that was stored.

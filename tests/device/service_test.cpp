@@ -185,6 +185,43 @@ TEST_F(DeviceServiceTest, StoresTheWholeLogOfATerminalOnce) {
   for (int i = 0; i < 3; ++i) EXPECT_TRUE(terminal.next(QX2_CMD_START_LOG_MON));
 }
 
+TEST_F(DeviceServiceTest, ReadsALogThatBeganAnewWhileTheTerminalWasAway) {
+  add({200});
+  sql("INSERT INTO T_SCH (SCHUID, NM, LSTMOD) VALUES (9, 'Office', 4)");
+  start(30ms);
+  const auto log = [](std::uint32_t events, std::uint32_t time) {
+    std::vector<QX2Event> log;
+    for (std::uint32_t i = 1; i <= events; ++i) log.push_back({i, time + i, 200, "7", 0x1000, 0});
+    return log;
+  };
+  const struct {
+    std::vector<QX2Event> log;
+    int stored;
+    bool known;  // that the terminal has what it was sent
+  } terminals[] = {
+      {log(3, 1700000000), 3, true},
+      {log(4, 1700000000), 4, true},
+      {log(2, 1700001000), 6, true},   // emptied
+      {log(4, 1700002000), 10, false}  // another terminal's
+  };
+  for (const auto& [log, stored, known] : terminals) {
+    sql("INSERT OR REPLACE INTO T_LSTSYNSTA (DEVID, SCH, USR) VALUES (200, 77, 77)");
+    auto options = terminal(200);
+    options.log = log;
+    TerminalSimulator terminal(options);
+    const packet_ptr monitoring = terminal.next(QX2_CMD_START_LOG_MON);
+    ASSERT_TRUE(monitoring);
+    EXPECT_EQ(monitoring->getUInt32(QX2_PARAM1), log.size());
+    int total = 0;
+    quorvex::database::LogHelper::getEvents(connection(), {}, 0, 1, total);
+    EXPECT_EQ(total, stored);
+    EXPECT_EQ(number("SELECT IFNULL(MAX(SCH), 0) FROM T_LSTSYNSTA") == 77, known) << stored;
+    EXPECT_TRUE(known || terminal.next(QX2_CMD_SET_SCHEDULE)) << "is brought up to date by itself";
+    terminal.close();
+    EXPECT_TRUE(waitStatus(200, 0));
+  }
+}
+
 TEST_F(DeviceServiceTest, AlarmsWaitForNoDatabase) {
   add({200});
   sql("INSERT INTO T_ALMACT (ALMUID, NM) VALUES (8, 'Siren');"

@@ -145,11 +145,14 @@ TEST_F(DeviceTaskTest, ReadAndDeleteRules) {
   });
 }
 
-TEST_F(DeviceTaskTest, AskForTheEventsThatFollowTheLastKnownOne) {
+TEST_F(DeviceTaskTest, AskForTheEventsFromTheLastKnownOneOn) {
   sql("UPDATE T_DEV SET LSTLGID = 17 WHERE DEVID = 300");
   expect({
-      {TASK_UPLOAD_LOG, "{}", "60s\n200 200 0 0 0\n300 200 0 17 0"},
-      {TASK_UPLOAD_LOG, R"({"Device": {"id": 300}, "limit": 1000})", "60s\n300 200 0 17 1000"},
+      {TASK_UPLOAD_LOG, "{}", "60s\n200 200 0 0 0\n300 200 0 16 0"},
+      {TASK_UPLOAD_LOG, R"({"Device": {"id": 300}, "limit": 1000})", "60s\n300 200 0 16 1000"},
+      {TASK_UPLOAD_LOG, R"({"Device": {"id": 300}, "limit": 1})", "60s\n300 200 0 16 2"},
+      {TASK_UPLOAD_LOG, R"({"Device": {"id": 300}, "limit": 1000, "goes_on": true})",
+       "60s\n300 200 0 17 1000"},
       {TASK_UPLOAD_LOG, R"({"Device": {"id": 300}, "DeviceCollection": {"rows": [{"id": 0}, {"id": 201}]}})",
        "60s"},
       {TASK_START_LOG_MONITORING, R"({"Device": {"id": 300}})", ""},

@@ -72,6 +72,10 @@ DeviceRequestPtr handleAction(const DeviceTask& task) {
 
 // Event logs. Slaves have none of their own: their master keeps their events.
 
+bool asksForLastEvent(const ptree& upload) {
+  return !upload.get("goes_on", false);
+}
+
 DeviceRequestPtr handleUploadLog(const DeviceTask& task) {
   const ptree* rows = findChild(task.parameter(), "DeviceCollection.rows");
   const std::uint32_t device = idOf(task.parameter(), "Device.id");
@@ -82,19 +86,23 @@ DeviceRequestPtr handleUploadLog(const DeviceTask& task) {
   for (const std::uint32_t id : devices) {
     if (id == 0 || DeviceHelper::isSlaveDevice(connection(), id)) continue;
     const packet_ptr frame = task.newFrame();
-    frame->setUInt32(QX2_PARAM1, LogHelper::getLastLogIndex(connection(), id));
-    frame->setUInt32(QX2_PARAM2, task.parameter().get<std::uint32_t>("limit", 0));
+    const std::uint32_t last = LogHelper::getLastLogIndex(connection(), id);
+    const bool withLast = last > 0 && asksForLastEvent(task.parameter());
+    const auto limit = task.parameter().get<std::uint32_t>("limit", 0);
+    frame->setUInt32(QX2_PARAM1, withLast ? last - 1 : last);
+    frame->setUInt32(QX2_PARAM2, withLast && limit == 1 ? 2 : limit);  // the last one is nothing new
     request->pushRequestPacket(id, frame);
   }
   return request;
 }
 
-ServiceTaskPtr ownTask(int command, std::uint32_t device, int retry) {
+ServiceTaskPtr ownTask(int command, std::uint32_t device, int retry, bool goesOn) {
   constexpr int AT_ONCE = 1000;
   ptree parameter;
   parameter.put("Device.id", device);
   if (command == TASK_UPLOAD_LOG) parameter.put("limit", AT_ONCE);
   if (retry > 0) parameter.put("retry", retry);
+  if (goesOn) parameter.put("goes_on", true);
   const auto task = ServiceTask::createTask(command);
   task->setRequester(ServiceBase::Device);
   task->setParameter(parameter);

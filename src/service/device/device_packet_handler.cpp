@@ -16,6 +16,7 @@
 #include "service/device/device_sync.h"
 #include "service/device/device_tasks.h"
 #include "service/protocol/commands.h"
+#include "service/service_base.h"
 
 using namespace quorvex::database;
 using quorvex::ptree;
@@ -71,26 +72,39 @@ int codeOf(const packet_ptr& answer, int task) {
 
 // Event log
 
-int storeEvents(const DeviceRequest& request, const packet_ptr& answer) {
+int storeEvents(const DeviceRequest& request, const packet_ptr& answer,
+                const DevicePacketHandler::OtherLog& otherLog) {
   constexpr std::size_t FULL_PORTION = 1000;
   const std::string_view records = answer->payload();
   const std::uint32_t device = answer->getUInt32(QX2_DEVICE);
   const std::size_t count = records.size() / QX2Event::SIZE;
-  if (records.empty()) {
-    log(Debug, "SYS") << "no pending event";
-    return 0;
-  }
   if (records.size() % QX2Event::SIZE != 0) {
     log(Error, "SYS") << "bulk log : invalid payload";
     return 800;
   }
   // After a lost piece the later ones are lost too: the last index that is stored says where to go on.
-  if (request.packetCode(answer) != 0) return 800;
+  if (const int lost = request.packetCode(answer)) return lost;
+
+  // When the last known event was asked for and none comes, the log was emptied. When another stands in its
+  // place, this is another log.
+  const std::uint32_t last = LogHelper::getLastLogIndex(connection(), device);
+  const bool fromLast = last > 0 && answer->getUInt16(QX2_CMD) == QX2_CMD_GET_LOG &&
+                        asksForLastEvent(request.task()->parameter());
+  if (records.empty()) {
+    log(Debug, "SYS") << "no pending event";
+    const bool emptied = fromLast && answer->getUInt16(QX2_TOTAL) == 0;
+    return emptied && LogHelper::forgetLastLogIndex(connection(), device) ? 1 : 0;
+  }
+  if (fromLast && QX2Event::read(records).logIndex <= last &&
+      !LogHelper::isStored(connection(), device, records)) {
+    otherLog(device, last);
+    return request.task()->requester() == ServiceBase::Device ? 1002 : 1;  // the rest comes by itself
+  }
+
   log(Debug, "SYS") << "log count " << count;
-  const std::uint32_t before = LogHelper::getLastLogIndex(connection(), device);
   if (!LogHelper::insertBulkEventLog(connection(), device, records)) return 800;
   // Without progress the same events would be asked for for ever.
-  const bool more = count == FULL_PORTION && LogHelper::getLastLogIndex(connection(), device) > before;
+  const bool more = count == FULL_PORTION && LogHelper::getLastLogIndex(connection(), device) > last;
   return more ? 1 : 0;
 }
 
@@ -238,7 +252,8 @@ int DevicePacketHandler::handlePacket(DeviceRequest& request, const packet_ptr& 
   const std::uint16_t command = answer->getUInt16(QX2_CMD);
   const bool search = command == QX2_CMD_UDP_DISCOVER;  // anybody can answer, so nonsense is no failure
   if (answer->getUInt16(QX2_OPTION) != 0) return search ? 0 : codeOf(answer, task);
-  if (command == QX2_CMD_GET_LOG || command == QX2_CMD_START_LOG_MON) return storeEvents(request, answer);
+  if (command == QX2_CMD_GET_LOG || command == QX2_CMD_START_LOG_MON)
+    return storeEvents(request, answer, otherLog);
 
   ptree found;
   if (!parser_.parse(answer, found)) return search ? 0 : 1012;

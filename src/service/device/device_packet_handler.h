@@ -19,6 +19,10 @@ class DevicePacketHandler {
   // For a whole answer or a piece of a long one. Returns the result code of its frame.
   int handlePacket(DeviceRequest& request, const packet_ptr& answer) const;
 
+  // Told when a terminal's log is not the one that was read up to the last index.
+  using OtherLog = std::function<void(std::uint32_t device, std::uint32_t lastIndex)>;
+  OtherLog otherLog;
+
  private:
   StoredSite stored_;
   DevicePacketParser parser_{stored_};

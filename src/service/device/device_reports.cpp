@@ -1,7 +1,9 @@
 #include "common/configuration.h"
 #include "common/logger.h"
 #include "database/device_helper.h"
+#include "database/log_helper.h"
 #include "database/sync_helper.h"
+#include "database/transaction.h"
 #include "monitoring/event_manager.h"
 #include "service/device/device_connection.h"
 #include "service/device/device_service.h"
@@ -15,6 +17,7 @@ using quorvex::Configuration;
 using quorvex::ptree;
 using quorvex::data::Device;
 using quorvex::database::DeviceHelper;
+using quorvex::database::LogHelper;
 using quorvex::database::SyncHelper;
 
 // Terminals come and go
@@ -135,7 +138,7 @@ void DeviceService::handleTaskResponse(const ServiceTaskPtr& task) {
       if (upload) request(ownTask(TASK_START_LOG_MONITORING, device));
       break;
     case 1:  // there is more
-      request(ownTask(TASK_UPLOAD_LOG, device));
+      request(ownTask(TASK_UPLOAD_LOG, device, 0, true));
       break;
     case 1003:
     case 1017: {  // the terminal is busy, and says so at once
@@ -148,7 +151,7 @@ void DeviceService::handleTaskResponse(const ServiceTaskPtr& task) {
       break;
     }
     case 1001:
-    case 1002:  // the terminal is gone, or has no log
+    case 1002:  // the terminal is gone, has no log, or has another one
       break;
     default:
       uploadLater(device);
@@ -166,6 +169,25 @@ void DeviceService::uploadLater(std::uint32_t device) {
   if (Configuration::instance().logSyncMethod() != 0) return;  // then somebody asks for them
   const std::lock_guard<std::mutex> lock(mutex_);
   unstored_.insert(device);
+}
+
+// The terminal is another one, or has lost its memory: its log is read from the start, and it is sent all
+// that the site has. On the synchronisation lane, since the log thread's writes may go with the power.
+void DeviceService::startAnew(std::uint32_t device, std::uint32_t lastIndex) {
+  try {
+    if (LogHelper::getLastLogIndex(connection(), device) != lastIndex) return;  // it was by now
+    log(Warning, "SYS") << "another event log than before, device " << device;
+    quorvex::database::Transaction transaction(connection());
+    if (!transaction.finish(SyncHelper::resetLastSyncStatus(connection(), {device}) &&
+                            LogHelper::forgetLastLogIndex(connection(), device)))
+      return uploadLater(device);
+  } catch (...) {
+    codeOfException();
+    return uploadLater(device);
+  }
+  request(ownTask(TASK_UPLOAD_LOG, device));
+  late_.noticed(device);
+  bringUpToDate();
 }
 
 // On a thread that stores nothing: a siren waits neither for other terminals' events nor for the database.
@@ -190,7 +212,11 @@ void DeviceService::handleEvent(std::uint32_t device, const packet_ptr& frame,
                                 const std::vector<std::int64_t>& alarmSets) {
   monitoring::EventNotices notices;
   try {
+    const std::uint32_t last = LogHelper::getLastLogIndex(connection(), device);
     notices = monitoring::EventManager::handleEvent(connection(), device, frame->payload(), alarmSets);
+    const bool beganAnew = LogHelper::getLastLogIndex(connection(), device) < last;
+    if (beganAnew && Configuration::instance().logSyncMethod() == 0)
+      request(ownTask(TASK_UPLOAD_LOG, device));
     handleLineEvent(device, QX2Event::read(frame->payload()));
   } catch (...) {
     codeOfException();

@@ -23,6 +23,9 @@ DeviceService::DeviceService(std::chrono::milliseconds second) : second_(second)
   tasks_.callback = [this](const DeviceRequestPtr& request, const packet_ptr& frame, int code) {
     callbackTaskHandler(request, frame, code);
   };
+  answers_.otherLog = [this](std::uint32_t device, std::uint32_t lastIndex) {
+    synchronisation_.post([this, device, lastIndex] { startAnew(device, lastIndex); });
+  };
 }
 
 // Start and stop

@@ -71,6 +71,7 @@ class DeviceService : public ServiceBase,
   void handleEvent(std::uint32_t device, const packet_ptr& frame, const std::vector<std::int64_t>& alarmSets);
   void handleLineEvent(std::uint32_t master, const QX2Event& event);
   void handleReset(std::uint32_t device);
+  void startAnew(std::uint32_t device, std::uint32_t lastIndex);
   void uploadLater(std::uint32_t device);
   bool isLastLogTask(const ServiceTask& task) const;
 
