@@ -84,16 +84,29 @@ Statement above(Connection* connection, SyncKind kind, std::optional<std::uint32
   return rows;
 }
 
+// Condition on doors: one of their readers is the terminal or hangs on its RS-485 line.
+Statement servedBy(Connection* connection, std::uint32_t device) {
+  Statement doors(connection);
+  doors << "EXISTS (SELECT 1 FROM T_DEV WHERE DEVID IN (INSDEVUID, OUSDEVUID) AND " << device
+        << " IN (DEVID, PARENTDEVID))";
+  return doors;
+}
+
+// Whether terminals have to delete the row. They cannot have a door without a relay.
+Sql isGone(SyncKind kind) {
+  if (kind != SyncKind::Doors) return {"DEL"};
+  return {
+      "CASE WHEN EXISTS (SELECT 1 FROM T_DEV WHERE DEVID = RELDEVIDX AND DEL = 'N') THEN DEL ELSE 'Y' END"};
+}
+
 SyncTraits::Entities due(Connection* connection, SyncKind kind, const Taken& taken, bool deleted,
                          std::uint32_t upTo) {
   const LastErrorHelper errors;
   Statement rows(connection);
-  rows << "SELECT " << state(kind) << Sql{"UID FROM "} << table(kind) << " WHERE DEL = " << deleted << " AND "
-       << above(connection, kind, taken.version);
+  rows << "SELECT " << state(kind) << Sql{"UID FROM "} << table(kind) << " WHERE " << isGone(kind) << " = "
+       << deleted << " AND " << above(connection, kind, taken.version);
   if (upTo) rows << " AND LSTMOD <= " << upTo;
-  if (kind == SyncKind::Doors)
-    rows << " AND EXISTS (SELECT 1 FROM T_DEV WHERE DEVID IN (INSDEVUID, OUSDEVUID) AND " << taken.device
-         << " IN (DEVID, PARENTDEVID))";
+  if (kind == SyncKind::Doors) rows << " AND " << servedBy(connection, taken.device);
   return traitsOf(kind).read(connection, rows.list<std::int64_t>());
 }
 
@@ -279,7 +292,8 @@ std::vector<data::DoorPtr> SyncHelper::getRemovalJobToSyncByDevice(Connection* c
   const LastErrorHelper errors;
   Statement doors(connection);
   doors << "SELECT DISTINCT DRUID FROM T_RMJB WHERE DEVID = " << taken.device << " AND LSTMOD <= " << upTo
-        << " AND " << above(connection, SyncKind::RemovalJobs, taken.version);
+        << " AND " << above(connection, SyncKind::RemovalJobs, taken.version)
+        << " AND DRUID NOT IN (SELECT DRUID FROM T_DR WHERE " << servedBy(connection, taken.device) << ")";
   return DoorHelper::read(connection, doors.list<std::int64_t>());
 }
 
