@@ -43,7 +43,7 @@ bool deleteTrees(Connection* connection, const Ids& ids) {
   Statement groups(connection);
   groups << "UPDATE T_DEVGR SET DEL = 'Y', DELDT = " << data::DateTimeUtil::getCurrentTimeString()
          << " WHERE DEVGRUID <> " << root << " AND DEVGRUID IN " << trees;
-  return DeviceHelper::softDelete(connection, mastersIn(connection, trees)) && groups.run();
+  return DeviceHelper::removeDevices(connection, mastersIn(connection, trees)) && groups.run();
 }
 
 bool replaceDevices(Connection* connection, const Ids& groups, const Ids& devices) {
@@ -52,7 +52,7 @@ bool replaceDevices(Connection* connection, const Ids& groups, const Ids& device
          << " AND DEVID NOT IN " << devices;
   move << "UPDATE T_DEV SET DEVGRUID = " << groups.front()
        << " WHERE DEL = 'N' AND PARENTDEVID IS NULL AND DEVID IN " << devices;
-  return DeviceHelper::softDelete(connection, others.list<std::uint32_t>()) && move.run();
+  return DeviceHelper::removeDevices(connection, others.list<std::uint32_t>()) && move.run();
 }
 
 // The listed groups come first, as one of them may be below a group that is left out.

@@ -28,11 +28,14 @@ class DeviceHelper {
   // have to take what an edit sets; what they say of themselves is none.
   static bool updateDevice(Connection* connection, const Ids& ids, data::Device values, bool edit = true);
 
-  static bool deleteDevice(Connection* connection, const Ids& ids);  // with their slaves
+  // What operators delete, with its slaves, leaves the doors too.
+  static bool removeDevices(Connection* connection, const Ids& ids);
   static bool deleteAllDevices(Connection* connection);
+  // What terminals lose by themselves keeps its place at the doors for when it is registered again.
+  static bool deleteDevice(Connection* connection, const Ids& ids);  // with their slaves
   // What a terminal is after its reset: without a master or a wireless network, and waiting for the server.
   static bool resetDevices(Connection* connection, const Ids& ids);
-  // Deletes these devices and their slaves; for all stores that delete devices.
+  // Deletes these devices and their slaves, without any reset.
   static bool softDelete(Connection* connection, const Ids& ids);
 
   // One live device with all its settings, or null.

@@ -4,6 +4,7 @@
 #include "data/device_setting.h"
 #include "database/device_helper.h"
 #include "database/device_settings.h"
+#include "database/door_helper.h"
 #include "database/due_settings.h"
 #include "database/entity_row.h"
 #include "database/last_error.h"
@@ -42,13 +43,37 @@ bool freeName(Connection* connection, const Device& device, std::uint32_t id) {
   return rename.run() && !others.exists();
 }
 
+// An RS-485 line has one master, and its slaves have none of their own.
+bool canHang(Connection* connection, const DeviceHelper::Ids& devices, std::uint32_t master) {
+  Statement slaves(connection);
+  slaves << "SELECT 1 FROM T_DEV WHERE DEL = 'N' AND PARENTDEVID IN " << devices;
+  return !std::count(devices.begin(), devices.end(), master) &&
+         DeviceHelper::stillExist(connection, master) && !DeviceHelper::isSlaveDevice(connection, master) &&
+         !slaves.exists();
+}
+
+bool operatorsExist(Connection* connection, Device& device) {
+  for (const data::DeviceOperatorPtr& each : device.getAdminUsers())
+    if (!UserHelper::stillExist(connection, each->getUserId().getValueString(data::User::_USER_ID)))
+      return LastError::refuse("There is no such device operator.");
+  return true;
+}
+
+// Before these devices get this master, or none: their doors go with them.
+bool takeDoorsAlong(Connection* connection, const DeviceHelper::Ids& devices, std::uint32_t master) {
+  Statement moving(connection);
+  moving << "SELECT value FROM " << devices
+         << " EXCEPT SELECT DEVID FROM T_DEV WHERE DEL = 'N' AND IFNULL(PARENTDEVID, 0) = " << master;
+  return DoorHelper::devicesMove(connection, moving.list<std::uint32_t>());
+}
+
 // Writes the row of a device that is registered. One that was deleted comes back without its old settings,
 // but keeps the columns for which there is no new value.
 bool enrol(Connection* connection, const Device& device) {
   const std::uint32_t id = device.getValueInt(Device::_DEVICE_ID);
   const std::uint32_t master = device.getValueInt(Device::_PARENT_DEVICE_ID);
-  if (!id || master == id || DeviceHelper::isSlaveDevice(connection, master)) return false;
-  if (!freeName(connection, device, id)) return false;
+  if (!id || (master && !canHang(connection, {id}, master))) return false;
+  if (!freeName(connection, device, id) || !takeDoorsAlong(connection, {id}, master)) return false;
   Columns columns = columnsOf(device);
   Statement deleted(connection), update(connection);
   deleted << "SELECT DEL FROM T_DEV WHERE DEVID = " << id;
@@ -100,17 +125,15 @@ bool DeviceHelper::updateDevice(Connection* connection, const Ids& ids, Device v
   const bool several = ids.size() > 1;
   if (several && (values.isSet(Device::_NAME) || !values.getSlaveDevices().empty()))
     return LastError::refuse("Only one device can have this name or these slaves.");
-  const std::uint32_t master = values.getValueInt(Device::_PARENT_DEVICE_ID);
-  if (std::count(ids.begin(), ids.end(), master) || isSlaveDevice(connection, master))
-    return LastError::refuse("A slave can not be a master.");
-  for (const data::DeviceOperatorPtr& each : values.getAdminUsers())
-    if (!UserHelper::stillExist(connection, each->getUserId().getValueString(data::User::_USER_ID)))
-      return LastError::refuse("There is no such device operator.");
 
   Transaction transaction(connection);
+  const std::uint32_t master = values.getValueInt(Device::_PARENT_DEVICE_ID);
+  if (master && !canHang(connection, ids, master)) return LastError::refuse("A slave can not be a master.");
+  if (!operatorsExist(connection, values)) return false;
   if (!freeName(connection, values, ids.front())) return LastError::refuse("Device name is duplicated.");
   for (const std::uint32_t id : ids)
     if (edit && !addEditedSettings(connection, id, values)) return false;
+  if (values.isSet(Device::_PARENT_DEVICE_ID) && !takeDoorsAlong(connection, ids, master)) return false;
   Statement update(connection);
   // The count leaves 0 only when the device has taken all data.
   update << "UPDATE T_DEV SET " << columnsOf(values).set("UDTCNT", Sql{"UDTCNT + (UDTCNT > 0)"})
@@ -129,6 +152,7 @@ bool DeviceHelper::softDelete(Connection* connection, const Ids& ids) {
   found << "SELECT DEVID FROM T_DEV WHERE DEL = 'N' AND (DEVID IN " << ids << " OR PARENTDEVID IN " << ids
         << ")";
   const Ids devices = found.list<std::uint32_t>();
+  if (!DoorHelper::devicesMove(connection, devices)) return false;
   rows << "UPDATE T_DEV SET DEL = 'Y', DELDT = " << data::DateTimeUtil::getCurrentTimeString()
        << ", PARENTDEVID = NULL, DEVGRUID = NULL, UDTCNT = 0, CFGDUE = 0, CFGSET = ' ' WHERE DEVID IN "
        << devices;
@@ -143,11 +167,22 @@ bool DeviceHelper::deleteDevice(Connection* connection, const Ids& ids) {
   return transaction.finish(softDelete(connection, ids) && resetDevices(connection, ids));
 }
 
+bool DeviceHelper::removeDevices(Connection* connection, const Ids& ids) {
+  const LastErrorHelper errors;
+  if (ids.empty()) return true;
+  Transaction transaction(connection);
+  Ids gone = ids;
+  for (const std::uint32_t id : ids)
+    for (const std::uint32_t slave : getSlaveDevicesByParent(connection, id)) gone.push_back(slave);
+  return transaction.finish(DoorHelper::deleteDeviceInDoors(connection, gone) &&
+                            deleteDevice(connection, ids));
+}
+
 bool DeviceHelper::deleteAllDevices(Connection* connection) {
   const LastErrorHelper errors;
   Statement all(connection);
   all << "SELECT DEVID FROM T_DEV WHERE DEL = 'N'";
-  return softDelete(connection, all.list<std::uint32_t>());
+  return removeDevices(connection, all.list<std::uint32_t>());
 }
 
 bool DeviceHelper::resetDevices(Connection* connection, const Ids& ids) {

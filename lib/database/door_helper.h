@@ -13,20 +13,26 @@ namespace quorvex::database {
 class DoorHelper {
  public:
   using Ids = std::vector<std::int64_t>;
+  using Devices = std::vector<std::uint32_t>;
   using Terms = std::vector<std::string>;
   using Orders = std::vector<data::SortOrder>;
 
   // Writes the new id into the door. False for a trigger action that its device cannot run. Throws
-  //   131096 without a door group, 65654 for an unknown one, 65638 without a relay device,
+  //   131096 without a door group, 65654 for an unknown one, 65638 without a relay,
   //   65657 for devices on several RS-485 lines, 65655 for an entry or exit device of another door,
   //   65652 for the name of another door of the group.
   static bool createDoor(Connection* connection, data::Door& door);
   // Changes what is set, lists included, and throws as above. A terminal that loses a door is told so. Throws
-  // 65644 when a door would be left without a master terminal.
+  // 65644 when a door would be left without a master terminal, and 65638 when it would lose its relay.
   static bool updateDoors(Connection* connection, const Ids& ids, data::Door values);
   static bool deleteDoors(Connection* connection, const Ids& ids);
-  // Takes the devices out of all doors and their trigger actions.
-  static bool deleteDeviceInDoors(Connection* connection, const Ids& devices);
+
+  // For the store of devices, before it hangs these on another RS-485 line, deletes them or brings them back:
+  // their terminals must forget their doors, and those that serve them afterwards are sent them. Doors that
+  // stay where they are, by another reader, are only sent anew.
+  static bool devicesMove(Connection* connection, const Devices& devices);
+  // The same for devices that go for good. Takes them out of all doors and their trigger actions.
+  static bool deleteDeviceInDoors(Connection* connection, const Devices& devices);
 
   static bool isExistDoor(Connection* connection, std::int64_t id);
   static Ids getDoorIds(Connection* connection);

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "data/access_group.h"
 #include "data/device.h"
 #include "data/trigger_action.h"
@@ -19,7 +21,9 @@ namespace {
 using Ids = DoorHelper::Ids;
 
 constexpr int noDoorGroup = 131096, unknownDoorGroup = 65654;
-constexpr int severalLines = 65657, deviceInUse = 65655, nameInUse = 65652;
+constexpr int severalLines = 65657, deviceInUse = 65655, nameInUse = 65652, noRelay = 65638;
+
+constexpr const char* deviceColumns[] = {"INSDEVUID", "OUSDEVUID", "RELDEVIDX", "SNSDEVIDX", "EXTBTNDEVIDX"};
 
 void checkGroup(Connection* connection, const Door& door) {
   const std::int64_t group = door.getValueInt(Door::_DOOR_GROUP_ID);
@@ -35,6 +39,20 @@ Columns doorColumns(Door door) {
   door.reset(Door::_ID);
   door.reset(Door::_DOOR_STATUS);
   return Columns(door);
+}
+
+// Those that have a relay, without which terminals cannot have a door.
+Ids withRelay(Connection* connection, const Ids& doors) {
+  Statement relays(connection);
+  relays << "SELECT R.DRUID FROM T_DR R JOIN T_DEV D ON D.DEVID = R.RELDEVIDX AND D.DEL = 'N'"
+            " WHERE R.DRUID IN "
+         << doors;
+  return relays.list<std::int64_t>();
+}
+
+void requireRelays(Connection* connection, const Ids& doors) {
+  if (withRelay(connection, doors).size() < doors.size())
+    throw DatabaseException(noRelay, "Door's relay infomation invalid.");
 }
 
 // What holds of every live door, tested on the written row.
@@ -102,17 +120,30 @@ bool moveDoors(Connection* connection, const Ids& ids, std::int64_t group) {
   return AccessLevelHelper::doorGroupsChanged(connection, changed);
 }
 
+// Each door with each terminal that serves one of its readers.
+using Places = std::set<std::pair<std::int64_t, std::uint32_t>>;
+
+Places placesOf(Connection* connection, const Ids& doors) {
+  Places places;
+  Statement rows(connection);
+  rows << "SELECT R.DRUID, IFNULL(D.PARENTDEVID, D.DEVID) FROM T_DR R"
+          " JOIN T_DEV D ON D.DEL = 'N' AND D.DEVID IN (R.INSDEVUID, R.OUSDEVUID) WHERE R.DRUID IN "
+       << doors;
+  rows.each([&](const Row& row) { places.emplace(row.get<std::int64_t>(0), row.get<std::uint32_t>(1)); });
+  return places;
+}
+
 }  // namespace
 
 bool DoorHelper::createDoor(Connection* connection, Door& door) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
   checkGroup(connection, door);
-  if (!door.isSet(Door::_RELAY_DEVICE_ID)) throw DatabaseException(65638, "Door's relay infomation invalid.");
   if (!doorColumns(door).nextVersion("T_DR").insert(connection, "T_DR")) return false;
   const std::int64_t id = lastInsertId(connection);
   door.setValue(Door::_ID, id);
   checkDoor(connection, id);
+  requireRelays(connection, {id});
   return transaction.finish(
       writeLists(connection, id, door) &&
       AccessLevelHelper::doorGroupsChanged(connection, {door.getValueInt(Door::_DOOR_GROUP_ID)}));
@@ -126,7 +157,8 @@ bool DoorHelper::updateDoors(Connection* connection, const Ids& ids, Door values
     checkGroup(connection, values);
     if (!moveDoors(connection, ids, values.getValueInt(Door::_DOOR_GROUP_ID))) return false;
   }
-  const std::map<std::int64_t, std::uint32_t> former = getMasterDevices(connection, ids);
+  const Ids relays = withRelay(connection, ids);
+  const Places former = placesOf(connection, ids);
   Statement update(connection);
   update << "UPDATE T_DR SET " << doorColumns(values).nextVersion("T_DR") << " WHERE DRUID IN " << ids;
   if (!update.run()) return false;
@@ -134,9 +166,11 @@ bool DoorHelper::updateDoors(Connection* connection, const Ids& ids, Door values
     checkDoor(connection, id);
     if (!writeLists(connection, id, values)) return false;
   }
-  for (const auto& [id, master] : former)
-    if (getMasterDeviceOnDoor(connection, id) != master &&
-        !SyncHelper::insertRemovalJob(connection, id, master))
+  // A door that lost its relay with the device may be changed all the same.
+  requireRelays(connection, relays);
+  for (const auto& [id, terminal] : former)
+    if (getMasterDeviceOnDoor(connection, id) != terminal &&
+        !SyncHelper::insertRemovalJob(connection, id, terminal))
       return false;
   return transaction.finish();
 }
@@ -149,7 +183,19 @@ bool DoorHelper::deleteDoors(Connection* connection, const Ids& ids) {
   return transaction.finish(update.run() && AccessLevelHelper::deleteAccessLevelDoor(connection, ids));
 }
 
-bool DoorHelper::deleteDeviceInDoors(Connection* connection, const Ids& devices) {
+bool DoorHelper::devicesMove(Connection* connection, const Devices& devices) {
+  Transaction transaction(connection);
+  Statement read(connection), update(connection);
+  read << "SELECT DRUID FROM T_DR WHERE INSDEVUID IN " << devices << " OR OUSDEVUID IN " << devices;
+  for (const auto& [door, terminal] : placesOf(connection, read.list<std::int64_t>()))
+    if (!SyncHelper::insertRemovalJob(connection, door, terminal)) return false;
+  update << "UPDATE T_DR SET " << Columns().nextVersion("T_DR")
+         << " WHERE DRUID IN (SELECT DRUID FROM T_DRTRGACT WHERE OUPDEVID IN " << devices << ")";
+  for (const char* device : deviceColumns) update << " OR " << Sql{device} << " IN " << devices;
+  return transaction.finish(update.run());
+}
+
+bool DoorHelper::deleteDeviceInDoors(Connection* connection, const Devices& devices) {
   const LastErrorHelper errors;
   if (devices.empty()) return false;
   Transaction transaction(connection);
@@ -157,11 +203,10 @@ bool DoorHelper::deleteDeviceInDoors(Connection* connection, const Ids& devices)
   triggers << "DELETE FROM T_DRTRGACT WHERE OUPDEVID IN " << devices;
   antiPassback << "UPDATE T_DR SET APBTYP = NULL, APBRESMM = NULL, APBOPWHNDSCN = NULL WHERE INSDEVUID IN "
                << devices << " OR OUSDEVUID IN " << devices;
-  if (!triggers.run() || !antiPassback.run()) return false;
-  for (const char* device : {"INSDEVUID", "OUSDEVUID", "RELDEVIDX", "SNSDEVIDX", "EXTBTNDEVIDX"}) {
+  if (!devicesMove(connection, devices) || !triggers.run() || !antiPassback.run()) return false;
+  for (const char* device : deviceColumns) {
     Statement clear(connection);
-    clear << "UPDATE T_DR SET " << Columns().set(device, Cell()).nextVersion("T_DR") << " WHERE "
-          << Sql{device} << " IN " << devices;
+    clear << "UPDATE T_DR SET " << Sql{device} << " = NULL WHERE " << Sql{device} << " IN " << devices;
     if (!clear.run()) return false;
   }
   return transaction.finish();

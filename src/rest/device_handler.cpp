@@ -3,11 +3,9 @@
 #include "common/configuration.h"
 #include "data/device.h"
 #include "database/device_helper.h"
-#include "database/door_helper.h"
 #include "database/due_settings.h"
 #include "database/masked_device.h"
 #include "database/sync_helper.h"
-#include "database/transaction.h"
 #include "rest/resource.h"
 
 using namespace rest;
@@ -93,6 +91,8 @@ Devices change(WebRequest& request, const Ids& named) {
   requireRegistered(ids);
   validate(device, ids);
   require(DeviceHelper::updateDevice(connection(), ids, device), 800);
+  // Doors go with their readers.
+  if (device.isSet(Device::_PARENT_DEVICE_ID) || device.isSet(Device::_SLAVE_DEVICES)) post(TASK_SYNC_DOOR);
   if (const auto mode = request.json().get_optional<int>("Device.rs485.mode"))
     setNotifyDeviceStatus(ids, *mode == slave);
   return ids;
@@ -129,10 +129,9 @@ void removeDevice(WebRequest& request) {
 
 void removeDevices(WebRequest& request) {
   const Ids named = getId(request);
-  if (named.empty())
-    require(DeviceHelper::deleteAllDevices(connection()), 800);
-  else
-    DeviceHandler::deleteDevice(request, chosen(request, named, 1000));
+  const Devices ids =
+      named.empty() ? DeviceHelper::getDeviceIds(connection(), {}, 0) : chosen(request, named, 1000);
+  if (!named.empty() || !ids.empty()) DeviceHandler::deleteDevice(request, ids);
   audit(request, AuditHelper::Deleted, "Device", named.empty() ? "all" : getParameter(request, "id"));
 }
 
@@ -226,15 +225,7 @@ void doNothing(WebRequest&) {}
 
 void DeviceHandler::deleteDevice(WebRequest& request, const std::vector<std::uint32_t>& ids) {
   requireRegistered(ids);
-  DoorHelper::Ids gone(ids.begin(), ids.end());
-  for (const std::uint32_t id : ids)
-    for (const DevicePtr& slave : DeviceHelper::getSlaveDevices(connection(), id))
-      gone.push_back(slave->getValueInt(Device::_DEVICE_ID));
-
-  Transaction transaction(connection());
-  require(transaction.finish(DeviceHelper::deleteDevice(connection(), ids) &&
-                             DoorHelper::deleteDeviceInDoors(connection(), gone)),
-          800);
+  require(DeviceHelper::removeDevices(connection(), ids), 800);
   post(TASK_SYNC_DOOR);
   ptree parameter;
   putDevices(parameter, "DeviceCollection", ids);

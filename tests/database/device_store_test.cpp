@@ -144,6 +144,8 @@ TEST_F(DeviceStoreTest, ADeletedDeviceGivesUpItsNameAndComesBackWithoutItsLists)
 TEST_F(DeviceStoreTest, AnUpdateChangesWhatItNamesOrNothing) {
   createLine();
   ASSERT_EQ(create(20, "Other", 1), 1);
+  ASSERT_EQ(create(30, "Gone", 1), 1);
+  ASSERT_TRUE(DeviceHelper::deleteDevice(con, {30}));
   ASSERT_EQ(update({10, 20}, lists), 1);
 
   const std::string before = saved(10);
@@ -151,6 +153,8 @@ TEST_F(DeviceStoreTest, AnUpdateChangesWhatItNamesOrNothing) {
                                   {{20}, R"("name":"Slave A")"},
                                   {{10}, R"("parent_device_id":{"id":10})"},
                                   {{10}, R"("parent_device_id":{"id":11})"},
+                                  {{10}, R"("parent_device_id":{"id":20})"},
+                                  {{20}, R"("parent_device_id":{"id":30})"},
                                   {{10}, R"("lan":{"ip":"10.0.0.9"},"fingerprint":{"sensitivity":8})"},
                                   {{10, 20}, R"("rs485":{"channels":[{"slave_devices":[{"id":11}]}]})"},
                                   {{10},
@@ -164,7 +168,8 @@ TEST_F(DeviceStoreTest, AnUpdateChangesWhatItNamesOrNothing) {
       update({10},
              R"("name":"Gate","tna":{"tna_keys":[]},"rs485":{"channels":[{"slave_devices":[{"id":11}]}]})"),
       1);
-  EXPECT_EQ(table("SELECT DEVID, NM, DEL FROM T_DEV"), "10 Gate N\n11 Slave A N\n12 Slave B Y\n20 Other N");
+  EXPECT_EQ(table("SELECT DEVID, NM, DEL FROM T_DEV"),
+            "10 Gate N\n11 Slave A N\n12 Slave B Y\n20 Other N\n30 Gone Y");
   EXPECT_EQ(table("SELECT DEVUID, COUNT(*) FROM T_TAKEY GROUP BY DEVUID"), "20 2");
   EXPECT_EQ(table("SELECT DEVUID FROM T_LEDOUP"), "10\n20");
 

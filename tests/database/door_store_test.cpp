@@ -1,8 +1,16 @@
+#include <functional>
+#include <set>
+
 #include "data/access_group.h"
 #include "data/device.h"
+#include "data/device_group.h"
+#include "database/device_group_helper.h"
+#include "database/device_helper.h"
 #include "database/door_group_helper.h"
 #include "database/door_helper.h"
 #include "database/last_error.h"
+#include "database/sync_helper.h"
+#include "database/transaction.h"
 #include "support/store_test.h"
 
 namespace quorvex::database {
@@ -60,6 +68,34 @@ class DoorStoreTest : public StoreTest {
       return e.errorCode();
     }
   }
+  bool enrol(const std::string& json) {
+    return DeviceHelper::createDevice(
+        con, data::fromJson<data::Device>(parseJson(R"({"device_type_id":{"id":"1"},)" + json + "}")));
+  }
+  bool change(std::uint32_t device, const std::string& json) {
+    return DeviceHelper::updateDevice(con, {device}, data::fromJson<data::Device>(parseJson(json)));
+  }
+
+  // Every terminal has what the site has.
+  void synchronise() {
+    for (const SyncKind kind : {SyncKind::Doors, SyncKind::RemovalJobs})
+      ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {10, 20, 30}, SyncHelper::getLastVersion(con, kind)));
+  }
+  // The doors that a terminal is told to forget, and those that it is sent.
+  std::string told(std::uint32_t terminal) {
+    std::set<std::int64_t> lost;
+    std::string sent;
+    for (const auto& door : SyncHelper::getRemovalJobToSyncByDevice(
+             con, terminal, SyncHelper::getLastVersion(con, SyncKind::RemovalJobs)))
+      lost.insert(door->getValueInt(Door::_ID));
+    for (const auto& door : SyncHelper::getDeletedByDevice(con, SyncKind::Doors, terminal))
+      lost.insert(door->getValueInt(Door::_ID));
+    for (const std::int64_t door : lost) sent += "-" + std::to_string(door) + " ";
+    for (const auto& door : SyncHelper::getUpdatedByDevice(con, SyncKind::Doors, terminal))
+      sent += std::to_string(door->getValueInt(Door::_ID)) + " ";
+    return sent;
+  }
+
   template <class T>
   static std::string saved(const T& entity) {
     if (!entity) return "none";
@@ -140,6 +176,85 @@ TEST_F(DoorStoreTest, ATerminalThatLosesADoorIsToldSo) {
   EXPECT_THROW(DoorHelper::getMasterDeviceOnDoor(con, 1), DatabaseException);
 }
 
+TEST_F(DoorStoreTest, ATerminalIsToldSoWhicheverWayADoorLeavesIt) {
+  con->execute(
+      "INSERT INTO T_DEVGR (DEVGRUID, NM, DEP, PARENTDEVGRUID) VALUES (2, 'Hall', 1, 1);"
+      "UPDATE T_DEV SET DEVGRUID = 2 WHERE DEVID = 10");
+  ASSERT_EQ(createGroup("Cellar", 1), 2);
+  ASSERT_EQ(createAt(11, "A", 2), 1);
+  synchronise();
+  const std::string slave = R"("id":"11","name":"Front slave")", here = R"(,"parent_device_id":{"id":"10"})",
+                    there = R"(,"parent_device_id":{"id":"20"})";
+  const auto comesBack = [&] { return enrol(R"("id":"10","name":"Front","device_group_id":{"id":"1"})"); };
+  const auto moveTo = [&](const std::string& device) {
+    return update({1}, R"({"entry_device_id":{"id":")" + device +
+                           R"("},"relay_output_id":{"device_id":{"id":")" + device + R"("}}})") == 1;
+  };
+  const auto groupWithout = [&] {
+    return DeviceGroupHelper::update(con, {2},
+                                     data::fromJson<data::DeviceGroup>(parseJson(R"({"devices":[]})")));
+  };
+  const auto lineWithout = [&] { return change(10, R"({"rs485":{"channels":[{"baudrate":"9600"}]}})"); };
+  const struct {
+    const char* way;
+    std::function<bool()> change;
+    const char *former, *other;  // what the terminals 10 and 20 are told
+  } cases[] = {
+      {"the reader is deleted", [&] { return DeviceHelper::removeDevices(con, {11}); }, "-1 ", ""},
+      {"it is left out of the line", lineWithout, "-1 ", ""},
+      {"it gets another master", [&] { return change(11, "{" + there.substr(1) + "}"); }, "-1 ", "1 "},
+      {"it is on the line of a new terminal",
+       [&] {
+         return enrol(
+                    R"("id":"40","name":"New","device_group_id":{"id":"1"},"rs485":{"channels":[{"slave_devices":[{)" +
+                    slave + R"(,"device_type_id":{"id":"1"}}]}]})") &&
+                told(40) == "1 ";
+       },
+       "-1 ", ""},
+      {"a reset deletes the slaves", [&] { return DeviceHelper::deleteDevice(con, {11}); }, "-1 ", ""},
+      {"and they are registered again",
+       [&] { return DeviceHelper::deleteDevice(con, {11}) && enrol(slave + here); }, "1 ", ""},
+      {"or elsewhere", [&] { return DeviceHelper::deleteDevice(con, {11}) && enrol(slave + there); }, "-1 ",
+       "1 "},
+      {"the terminal is deleted", [&] { return DeviceHelper::removeDevices(con, {10}) && comesBack(); },
+       "-1 ", ""},
+      {"its group is deleted", [&] { return DeviceGroupHelper::remove(con, {2}) && comesBack(); }, "-1 ", ""},
+      {"it is left out of its group", [&] { return groupWithout() && comesBack(); }, "-1 ", ""},
+      {"all are deleted", [&] { return DeviceGroupHelper::deleteAllDeviceGroups(con) && comesBack(); }, "-1 ",
+       ""},
+      {"the door moves", [&] { return moveTo("21"); }, "-1 ", "1 "},
+      {"and back", [&] { return moveTo("21") && moveTo("11"); }, "1 ", "-1 "},
+      {"the door is deleted", [&] { return DoorHelper::deleteDoors(con, {1}); }, "-1 ", ""},
+      {"and then the reader",
+       [&] { return DoorHelper::deleteDoors(con, {1}) && DeviceHelper::removeDevices(con, {11}); }, "-1 ",
+       ""},
+      {"its group is deleted", [&] { return DoorGroupHelper::deleteDoorGroups(con, {2}); }, "-1 ", ""},
+  };
+  for (const auto& each : cases) {
+    const Transaction undone(con);
+    ASSERT_TRUE(each.change()) << each.way;
+    EXPECT_EQ(told(10), each.former) << each.way;
+    EXPECT_EQ(told(20), each.other) << each.way;
+  }
+}
+
+TEST_F(DoorStoreTest, ADoorWithoutARelayIsOnNoTerminal) {
+  ASSERT_EQ(createAt(10, "A"), 1);
+  const std::string atSlave = R"({"relay_output_id":{"device_id":{"id":"11"}}})";
+  ASSERT_EQ(update({1}, atSlave), 1);
+  EXPECT_EQ(update({1}, R"({"relay_output_id":{"device_id":{}}})"), 65638);
+  EXPECT_EQ(update({1}, R"({"relay_output_id":{"device_id":{"id":"99"}}})"), 65638);
+  synchronise();
+
+  ASSERT_TRUE(DeviceHelper::removeDevices(con, {11}));
+  EXPECT_EQ(told(10), "-1 ");
+  synchronise();
+  EXPECT_EQ(update({1}, R"({"name":"B","relay_output_id":{"device_id":{}}})"), 1);
+  EXPECT_EQ(told(10), "-1 ");
+  EXPECT_EQ(update({1}, R"({"relay_output_id":{"device_id":{"id":"10"}}})"), 1);
+  EXPECT_EQ(told(10), "1 ");
+}
+
 TEST_F(DoorStoreTest, DeletedDoorsLeaveTheAccessLevels) {
   for (int device : {10, 20, 30}) createAt(device, std::to_string(device));
   con->execute(
@@ -165,10 +280,10 @@ TEST_F(DoorStoreTest, DeletedDevicesLeaveTheDoors) {
           R"("output_type":"0","output_function_mask":"1","output_device_id":{"id":"30"}}]})"),
       1);
   ASSERT_TRUE(DoorHelper::deleteDeviceInDoors(con, {30}));
-  EXPECT_EQ(table("SELECT (SELECT COUNT(*) FROM T_DRTRGACT), LSTMOD, APBTYP FROM T_DR"), "0 3 S\n0 2 -");
+  EXPECT_EQ(table("SELECT (SELECT COUNT(*) FROM T_DRTRGACT), LSTMOD, APBTYP FROM T_DR"), "0 4 S\n0 2 -");
   ASSERT_TRUE(DoorHelper::deleteDeviceInDoors(con, {10, 11}));
   EXPECT_EQ(table("SELECT INSDEVUID, RELDEVIDX, APBTYP FROM T_DR"), "- - -\n20 20 -");
-  EXPECT_GT((query() << "SELECT LSTMOD FROM T_DR WHERE DRUID = 1").value<int>(), 3);
+  EXPECT_EQ(table("SELECT LSTMOD FROM T_DR WHERE DRUID = 1"), "5");
   EXPECT_FALSE(DoorHelper::deleteDeviceInDoors(con, {}));
 }
 

@@ -82,6 +82,22 @@ TEST_F(DeviceServiceTest, LetsATerminalWaitUntilItIsRegistered) {
   EXPECT_EQ(ask(TASK_RESET_DEVICE, reboot), "1001: {" + response(row(200, 1002), false) + "}");
 }
 
+TEST_F(DeviceServiceTest, HangsUpOnADeletedTerminalAndReadsItAnewWhenItIsRegisteredAgain) {
+  add({200});
+  start();
+  TerminalSimulator deleted(terminal(200));
+  ASSERT_TRUE(waitStatus(200, 1));
+  sql("UPDATE T_DEV SET DEL = 'Y', UDTCNT = 0");
+  const std::string rows = R"({"DeviceCollection": {"rows": [{"id": 200}]}})";
+  post(TASK_UNREGISTER_DEVICE, rows);
+  sql("UPDATE T_DEV SET DEL = 'N'");
+  post(TASK_REGISTER_DEVICE, rows);
+  ASSERT_TRUE(deleted.waitClosed());
+  TerminalSimulator back(terminal(200));
+  EXPECT_TRUE(back.next(QX2_CMD_GET_CONFIG));
+  EXPECT_TRUE(waitFor("SELECT UDTCNT FROM T_DEV", 1)) << "it has been sent all data";
+}
+
 TEST_F(DeviceServiceTest, AnswersEveryTaskOnceWhateverBecomesOfTheTerminals) {
   add({1, 2, 3, 4});
   start(30ms);

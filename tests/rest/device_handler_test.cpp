@@ -137,10 +137,14 @@ TEST_F(Devices, AreToldWhatHasChanged) {
             "U Device ids:{20},columns{name}; U Device ids:{20},columns{authentication}; "
             "U Device ids:{20},columns{authentication}; U Device ids:{*},columns{display}; "
             "U Device ids:{10 20},columns{rs485}; U Device ids:{12},columns{rs485}");
+  EXPECT_THAT(devices->tasks, testing::IsEmpty()) << "no door has moved";
   EXPECT_THAT(browsers->tasks, testing::ElementsAre(R"(204 {"Device":{"id":"10","status":"2"}})",
                                                     R"(204 {"Device":{"id":"20","status":"2"}})",
                                                     R"(204 {"Device":{"id":"12","status":"1"}})"));
   EXPECT_EQ(valueOf("SELECT group_concat(DEVID || ' ' || IFNULL(STA, 0)) FROM T_DEV"), "10 0,11 0,12 1,20 0");
+
+  check({{"PUT /api/devices/11", R"({"Device":{"parent_device_id":{"id":"20"}}})", 0}});
+  EXPECT_THAT(devices->tasks, testing::ElementsAre("11d {}")) << "its door goes with it";
 }
 
 TEST_F(Devices, AreListedWithoutSecrets) {
@@ -193,9 +197,10 @@ TEST_F(Devices, LeaveWithTheirSlaves) {
   EXPECT_EQ(valueOf("SELECT group_concat(DEVID) FROM T_DEV WHERE DEL = 'N'"), "20");
   EXPECT_EQ(valueOf("SELECT COUNT(*) FROM T_DR WHERE INSDEVUID IS NULL"), "1");
 
-  check({{"DELETE /api/devices?id=", "", 0}});
+  check({{"DELETE /api/devices?id=", "", 0, R"(112 {"DeviceCollection":{"total":"1","rows":[{"id":"20"}]}})"},
+         {"DELETE /api/devices", "", 0}});
   EXPECT_EQ(valueOf("SELECT COUNT(*) FROM T_DEV WHERE DEL = 'N'"), "0");
-  EXPECT_EQ(trail(), "D Device ids:{10}; D Device ids:{all}");
+  EXPECT_EQ(trail(), "D Device ids:{10}; D Device ids:{all}; D Device ids:{all}");
 }
 
 TEST_F(Devices, DoWhatTheyAreTold) {
