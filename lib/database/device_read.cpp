@@ -32,6 +32,9 @@ const Sql namedDevices{
 // Browsers expect every number, flag and code, also those that the terminal has not told yet.
 Device deviceOf(const Row& row) {
   Device device = entityOf<Device>(row);
+  // Neither master nor slave. The code for an unknown letter would, once stored, keep a terminal from its
+  // first synchronisation.
+  if (!device.isSet(Device::_RS485_MODE)) device.setValue(Device::_RS485_MODE, 0);
   for (const data::Field& field : Device::fields().rows()) {
     if ((field.rules & data::Joined) || device.isSet(field.index)) continue;
     if (field.type <= data::Flag) device.setValue(field.index, 0);

@@ -180,6 +180,15 @@ TEST_F(DeviceStoreTest, AnUpdateChangesWhatItNamesOrNothing) {
   EXPECT_EQ(table("SELECT UDTCNT, IP FROM T_DEV WHERE DEVID = 10"), "2 10.0.0.1");
 }
 
+TEST_F(DeviceStoreTest, ATerminalThatIsEditedBeforeItsFirstConnectionStillNeedsAllData) {
+  ASSERT_EQ(create(1, "Gate", 1), 1);
+  const data::DevicePtr shown = DeviceHelper::getDevices(con, 1);
+  EXPECT_EQ(shown->getValueInt(Device::_RS485_MODE), 0);
+  ASSERT_EQ(
+      update({1}, R"("rs485":{"mode":)" + std::to_string(shown->getValueInt(Device::_RS485_MODE)) + "}"), 1);
+  EXPECT_TRUE(DeviceHelper::needToSyncDevice(con, 1));
+}
+
 TEST_F(DeviceStoreTest, ListsHoldMastersWithTheirSlaves) {
   createLine();
   ASSERT_EQ(create(20, "Gate_1", 2), 1);
