@@ -18,14 +18,16 @@ class DeviceHelper {
   using Terms = std::vector<std::string>;
   using Orders = std::vector<data::SortOrder>;
 
-  // Stores a device with its slaves. False without an id, or unless it has either a group or a master. Throws
+  // Stores a device with its slaves. False without an id, for an operator who doesn't exist, or unless it has
+  // either a group or a master. Throws
   //   65663 when the device is registered already, 65664 when another one has its name,
-  //   65665 for a value or a slave that the database refuses.
+  //   65665 for a value or a slave that the database refuses, 65661 as below.
   static bool createDevice(Connection* connection, data::Device device);
   // Changes what is set in `values`. A list that is set takes the place of the stored one, and slaves that it
   // leaves out are deleted. False for a name that is in use, for one name or list of slaves for several
-  // devices, and for an operator who doesn't exist. Trigger actions are for one device only. Terminals still
-  // have to take what an edit sets; what they say of themselves is none.
+  // devices, and for an operator who doesn't exist. Trigger actions are for one device only. Throws 65661 for
+  // one that asks for what its devices do not have. Terminals still have to take what an edit sets; what they
+  // say of themselves is none.
   static bool updateDevice(Connection* connection, const Ids& ids, data::Device values, bool edit = true);
 
   // What operators delete, with its slaves, leaves the doors too.

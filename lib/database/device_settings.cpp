@@ -18,6 +18,8 @@ namespace {
 
 using Id = std::uint32_t;
 
+constexpr int triggerRefused = 65661;
+
 bool insertModes(Connection* connection, Id device, Device& values) {
   for (const data::DeviceOperationModePtr& mode : values.getOperationMode()) {
     data::Schedule& schedule = mode->getOperationSheduleId();
@@ -115,7 +117,7 @@ bool insertTriggers(Connection* connection, Id device, Device& values) {
   for (const data::DeviceTriggerActionPtr& action : values.getTriggerActions()) {
     DeviceTriggerAction trigger = *action;
     if (!trigger.isValidTrigger(typeOf(trigger.getInputDevice()), typeOf(trigger.getOutputDevice())))
-      return LastError::refuse("A trigger action asks for what its devices do not have.");
+      throw DatabaseException(triggerRefused, "A trigger action asks for what its devices do not have.");
     trigger.setValue(DeviceTriggerAction::_DEVID, device);
     trigger.setValue(DeviceTriggerAction::_IDX, ++index);
     if (!Columns(trigger).insert(connection, "T_TRGACT")) return false;

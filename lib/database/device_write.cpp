@@ -107,6 +107,7 @@ bool DeviceHelper::createDevice(Connection* connection, Device device) {
   Transaction transaction(connection);
   if (stillExist(connection, id)) throw DatabaseException(idInUse);
   if (!freeName(connection, device, id)) throw DatabaseException(nameInUse);
+  if (!operatorsExist(connection, device)) return false;
   if (!enrol(connection, device) || !addFirstSettings(connection, id, device))
     throw DatabaseException(refused);
   for (const DevicePtr& listed : device.getSlaveDevices()) {

@@ -106,6 +106,8 @@ TEST_F(DeviceStoreTest, RefusedDevicesLeaveNothingBehind) {
       {R"("id":2,"name":"A","parent_device_id":{"id":1},)" + grouped, 0},
       {R"("id":1,"name":"A",)" + grouped, 65663},
       {R"("id":2,"name":"Gate",)" + grouped, 65664},
+      {R"("id":2,"name":"A","authentication":{"operators":[{"user_id":{"user_id":"99"}}]},)" + grouped, 0},
+      {R"("id":2,"name":"A","trigger_actions":[{"input_type":0}],)" + grouped, 65661},
       {R"("id":2,"name":"A","device_type_id":{"id":99},"device_group_id":{"id":1})", 65665},
       {R"("id":2,"name":"A","fingerprint":{"sensitivity":8},)" + grouped, 65665},
       {R"("id":2,"name":"A","rs485":{"channels":[{"slave_devices":[{"id":3,"name":"Gate",)"
@@ -162,6 +164,7 @@ TEST_F(DeviceStoreTest, AnUpdateChangesWhatItNamesOrNothing) {
                                    R"({"user_id":{"user_id":"99"},"level":1}]})"},
                                   {{}, R"("lan":{"ip":"10.0.0.9"})"}})
     EXPECT_EQ(update(ids, json), 0) << json;
+  EXPECT_EQ(update({10}, R"("trigger_actions":[{"input_type":0}],"lan":{"ip":"10.0.0.9"})"), 65661);
   EXPECT_EQ(saved(10), before);
 
   EXPECT_EQ(
