@@ -17,7 +17,7 @@ using quorvex::database::LogHelper;
 
 // One frame for each door, which asks for all doors of its terminal. Doors without a terminal are left out.
 DeviceRequestPtr handleGetDoorStatus(const DeviceTask& task) {
-  const ptree* rows = findChild(task.parameter(), "DoorCollection.rows");
+  const ptree* rows = doorRows(task.parameter());
   DoorHelper::Ids doors;
   if (!rows)
     doors = DoorHelper::getDoorIds(connection());
@@ -38,7 +38,7 @@ DeviceRequestPtr handleGetDoorStatus(const DeviceTask& task) {
 
 // Each door in turn replaces all that its terminal has by those so far.
 DeviceRequestPtr handleSetDoor(const DeviceTask& task) {
-  const ptree* rows = findChild(task.parameter(), "DoorCollection.rows");
+  const ptree* rows = doorRows(task.parameter());
   if (!rows) return task.refuse(601, "no door collection object: ");
   const DeviceRequestPtr request = task.newRequest();
   ptree doors;

@@ -242,6 +242,11 @@ const ptree* deviceRows(const ptree& parameter) {
   return findChild(own ? *own : parameter, "DeviceCollection.rows");
 }
 
+const ptree* doorRows(const ptree& parameter) {
+  const ptree* rows = findChild(parameter, "DoorCollection.rows");
+  return rows && !rows->empty() ? rows : nullptr;
+}
+
 quorvex::database::Connection* connection() {
   return quorvex::database::ConnectionManager::get()->connectionForDevice();
 }
@@ -290,7 +295,7 @@ DeviceRequestPtr toDevices(const DeviceTask& task) {
 // A door is served by the terminal at the head of the line of its devices. If one of the doors has none,
 // nothing is sent.
 DeviceRequestPtr toDoors(const DeviceTask& task) {
-  const ptree* rows = findChild(task.parameter(), "DoorCollection.rows");
+  const ptree* rows = doorRows(task.parameter());
   if (!rows) return task.refuse(601, "no door collection object: ");
   const DeviceRequestPtr request = task.newRequest();
   for (const auto& [key, row] : *rows) {

@@ -41,6 +41,8 @@ const quorvex::ptree* findChild(const quorvex::ptree& tree, const char* path);
 // The terminals that a task names: those of the synchronisation resource go before those of the request that
 // it came with.
 const quorvex::ptree* deviceRows(const quorvex::ptree& parameter);
+// The doors that a task names. Null when it names none: a command for no door must not succeed.
+const quorvex::ptree* doorRows(const quorvex::ptree& parameter);
 quorvex::database::Connection* connection();  // of this thread
 int codeOfException();                        // the result code of what was just thrown, which is logged
 void postTask(int command, quorvex::ptree parameter);  // that nobody waits for
