@@ -20,11 +20,14 @@ void sendHolders() {
 void createCards(WebRequest& request) {
   const auto cards = loadEach<Card>(request, "Card");
   require(!cards.empty(), 700);
-  createEach(request, "Card", cards, Card::_ID, 150,
-             [&](Card& card) { return CardHelper::createCard(connection(), card, operatorOf(request)); });
-  const auto isHeld = [](const Card& card) { return card.isSet(Card::_USER_ID); };
-  if (std::any_of(cards.begin(), cards.end(), isHeld)) sendHolders();
-  attach(request, TASK_RESTORE_CONNECTION, {}).setSync(false);
+  const auto create = [&](Card& card) {
+    return CardHelper::createCard(connection(), card, operatorOf(request));
+  };
+  createEach(request, "Card", cards, Card::_ID, 150, create, [&](WebRequest&) {
+    const auto isHeld = [](const Card& card) { return card.isSet(Card::_USER_ID); };
+    if (std::any_of(cards.begin(), cards.end(), isHeld)) sendHolders();
+    attach(request, TASK_RESTORE_CONNECTION, {}).setSync(false);
+  });
 }
 
 // "group_id" is the status that the cards must have.

@@ -56,19 +56,24 @@ void listDevices(WebRequest& request) {
   answerList(request, "Device", total, devices, masked, Keep);
 }
 
+// Their readers may open doors that are on no terminal yet, or on another one.
+void registerDevices(WebRequest& request) {
+  post(TASK_SYNC_DOOR);
+  ptree parameter = request.json();
+  if (!parameter.get_child_optional("DeviceCollection.rows"))
+    parameter.put_child("DeviceCollection.rows", ptree()).push_back({"", request.json().get_child("Device")});
+  attach(request, TASK_REGISTER_DEVICE, std::move(parameter)).setSync(false);
+}
+
 void createDevices(WebRequest& request) {
   auto devices = loadEach<Device>(request, "Device");
   require(!devices.empty(), 700);
   for (Device& device : devices)
     if (device.isSet(Device::_DEVICE_ID))
       validate(device, {static_cast<std::uint32_t>(device.getValueInt(Device::_DEVICE_ID))});
-  createEach(request, "Device", devices, Device::_DEVICE_ID, 304,
-             [](const Device& device) { return DeviceHelper::createDevice(connection(), device); });
-
-  ptree parameter = request.json();
-  if (!parameter.get_child_optional("DeviceCollection.rows"))
-    parameter.put_child("DeviceCollection.rows", ptree()).push_back({"", request.json().get_child("Device")});
-  attach(request, TASK_REGISTER_DEVICE, std::move(parameter)).setSync(false);
+  createEach(
+      request, "Device", devices, Device::_DEVICE_ID, 304,
+      [](const Device& device) { return DeviceHelper::createDevice(connection(), device); }, registerDevices);
 }
 
 // Browsers see at once whether there is data to be sent. Slaves have none: their master is sent it.

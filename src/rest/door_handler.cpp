@@ -18,9 +18,9 @@ void synchroniseWithLevels(WebRequest& request) {
 }
 
 void create(WebRequest& request) {
-  createEach(request, "Door", loadEach<Door>(request, "Door"), Door::_ID, 150,
-             [](Door& door) { return Store::createDoor(connection(), door); });
-  synchroniseWithLevels(request);
+  createEach(
+      request, "Door", loadEach<Door>(request, "Door"), Door::_ID, 150,
+      [](Door& door) { return Store::createDoor(connection(), door); }, synchroniseWithLevels);
 }
 
 void list(WebRequest& request) {

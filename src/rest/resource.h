@@ -165,14 +165,24 @@ void noteAudit(bool written);
 
 // Stores each of the entities and answers with those that `create` has stored. When it refuses some the code
 // is 1, when it refuses all the operation ends with `noneCode`. Their ids, from the field `id`, go into the
-// trail.
-template <class T, class Create>
+// trail, and `follow` tells the services. Both happen also when the store ends the operation half-way, since
+// what it has stored by then stays.
+template <class T, class Create, class Follow>
 void createEach(WebRequest& request, const std::string& root, std::vector<T> entities, int id, int noneCode,
-                Create create) {
+                Create create, Follow follow) {
   std::vector<T> created;
   std::string ids;
+  const auto finish = [&] {
+    if (!created.empty()) audit(request, AuditHelper::Created, ids);
+    follow(request);
+  };
   for (T& entity : entities) {
-    if (!create(entity)) continue;
+    try {
+      if (!create(entity)) continue;
+    } catch (...) {
+      if (!created.empty()) finish();
+      throw;
+    }
     const std::string text = entity.getValueString(id);
     ids += (ids.empty() ? "" : ",") + (text.empty() ? std::to_string(entity.getValueInt(id)) : text);
     created.push_back(entity);
@@ -180,7 +190,7 @@ void createEach(WebRequest& request, const std::string& root, std::vector<T> ent
   answerList(request, root, created.size(), created, inShort);
   require(!created.empty() || entities.empty(), noneCode);
   if (created.size() < entities.size()) request.response.setErrorCode(1);
-  if (!created.empty()) audit(request, AuditHelper::Created, ids);
+  finish();
 }
 
 // Sends a task to its service when the operation has ended; a second one takes its place. The reply waits for

@@ -56,9 +56,9 @@ void createUsers(WebRequest& request) {
   for (User& user : users) require(user.getUserGroup().isSet(UserGroup::_ID), 600);
   if (users.size() == 1)
     requireFree(users[0].getValueString(User::_USER_ID), users[0].getValueString(User::_LOGIN_ID));
-  createEach(request, "User", users, User::_USER_ID, 800,
-             [](const User& user) { return UserHelper::enrollUser(connection(), user); });
-  sendToTerminals(request);
+  createEach(
+      request, "User", users, User::_USER_ID, 800,
+      [](const User& user) { return UserHelper::enrollUser(connection(), user); }, sendToTerminals);
 }
 
 void listUsers(WebRequest& request) {

@@ -26,7 +26,7 @@ TEST_F(Cards, AreRegistered) {
        R"(1 119 110& {"CardCollection":{"total":"1",)"},
   });
   EXPECT_EQ(trail(), "C Card ids:{4},columns{card_id}; C CardCollection ids:{5},columns{rows}");
-  expect({{"POST /api/cards", cards(card("666") + "," + card("111")), "65651"}});
+  expect({{"POST /api/cards", cards(card("666") + "," + card("111")), "65651 110&"}});
   EXPECT_EQ(stored("SELECT CRDCSN FROM T_CRD"), "111; 222; 333; 444; 555; 666") << "the first one stays";
 }
 

@@ -179,7 +179,13 @@ TEST_F(Devices, AreRegistered) {
             "ids:{33},columns{id,name,device_type_id,device_group_id}");
 
   ASSERT_EQ(send("DELETE /api/devices/11").response.errorCode(), 0);
-  check({{"POST /api/devices", R"({"Device":)" + device + "}", 65663}});
+  // The second one has the name of the first: that one is in service all the same.
+  const std::string again =
+      R"({"DeviceCollection":{"rows":[{"id":"34","name":"E","device_type_id":{"id":"1"},"device_group_id":{"id":"1"}},)"
+      R"({"id":"35","name":"E","device_type_id":{"id":"1"},"device_group_id":{"id":"1"}}]}})";
+  check({{"POST /api/devices", again, 65664, "111 " + again},
+         {"POST /api/devices", R"({"Device":)" + device + "}", 65663}});
+  EXPECT_THAT(trail(), testing::EndsWith("C DeviceCollection ids:{34},columns{rows}"));
 }
 
 TEST_F(Devices, LeaveWithTheirSlaves) {

@@ -30,11 +30,12 @@ class PeopleHandler : public WebRequestHandler {
   static void create(WebRequest& request) {
     const auto people = loadEach<User>(request, "User", 702);
     require(!people.empty(), 700);
-    createEach(request, "User", people, User::_USER_ID, 800, [](User& user) {
+    const auto enrol = [](User& user) {
       return !UserHelper::stillExist(connection(), user.getValueString(User::_USER_ID)) &&
              UserHelper::enrollUser(connection(), user);
-    });
-    attach(request, TASK_SYNC_USER);
+    };
+    createEach(request, "User", people, User::_USER_ID, 800, enrol,
+               [](WebRequest& request) { attach(request, TASK_SYNC_USER); });
   }
 
   static void list(WebRequest& request) {
