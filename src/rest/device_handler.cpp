@@ -96,6 +96,11 @@ Devices change(WebRequest& request, const Ids& named) {
   requireRegistered(ids);
   validate(device, ids);
   require(DeviceHelper::updateDevice(connection(), ids, device), 800);
+  if (device.isSet(Device::_PARENT_DEVICE_ID)) {
+    ptree parameter;
+    putDevices(parameter, "DeviceCollection", ids);
+    post(TASK_REGISTER_DEVICE, std::move(parameter));  // with the terminals that they hang on now
+  }
   // Doors go with their readers.
   if (device.isSet(Device::_PARENT_DEVICE_ID) || device.isSet(Device::_SLAVE_DEVICES)) post(TASK_SYNC_DOOR);
   if (const auto mode = request.json().get_optional<int>("Device.rs485.mode"))

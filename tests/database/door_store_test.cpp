@@ -83,15 +83,17 @@ class DoorStoreTest : public StoreTest {
   }
   // The doors that a terminal is told to forget, and those that it is sent.
   std::string told(std::uint32_t terminal) {
+    const auto taken = [&](SyncKind kind) { return SyncHelper::getTaken(con, kind, {terminal}).front(); };
+    const Taken doors = taken(SyncKind::Doors), jobs = taken(SyncKind::RemovalJobs);
     std::set<std::int64_t> lost;
     std::string sent;
     for (const auto& door : SyncHelper::getRemovalJobToSyncByDevice(
-             con, terminal, SyncHelper::getLastVersion(con, SyncKind::RemovalJobs)))
+             con, jobs, SyncHelper::getLastVersion(con, SyncKind::RemovalJobs)))
       lost.insert(door->getValueInt(Door::_ID));
-    for (const auto& door : SyncHelper::getDeletedByDevice(con, SyncKind::Doors, terminal))
+    for (const auto& door : SyncHelper::getDeletedByDevice(con, SyncKind::Doors, doors))
       lost.insert(door->getValueInt(Door::_ID));
     for (const std::int64_t door : lost) sent += "-" + std::to_string(door) + " ";
-    for (const auto& door : SyncHelper::getUpdatedByDevice(con, SyncKind::Doors, terminal))
+    for (const auto& door : SyncHelper::getUpdatedByDevice(con, SyncKind::Doors, doors))
       sent += std::to_string(door->getValueInt(Door::_ID)) + " ";
     return sent;
   }

@@ -98,6 +98,21 @@ TEST_F(DeviceServiceTest, HangsUpOnADeletedTerminalAndReadsItAnewWhenItIsRegiste
   EXPECT_TRUE(waitFor("SELECT UDTCNT FROM T_DEV", 1)) << "it has been sent all data";
 }
 
+TEST_F(DeviceServiceTest, ReachesASlaveOverTheLineThatItHangsOnNow) {
+  add({200, 300});
+  add({201}, 200);
+  start();
+  TerminalSimulator former(terminal(200)), now(terminal(300));
+  ASSERT_TRUE(waitStatus(201, 1) && waitStatus(300, 1));
+  sql("UPDATE T_DEV SET PARENTDEVID = 300 WHERE DEVID = 201");
+  EXPECT_EQ(ask(TASK_REGISTER_DEVICE, R"({"DeviceCollection": {"rows": [{"id": 201}]}})"),
+            "0: {" + response(row(200, 0) + "," + row(300, 0), true) + "}");
+  EXPECT_EQ(former.next(QX2_CMD_RS485_SET_SLAVE)->getUInt32(QX2_PARAM1), 0u);
+  EXPECT_EQ(now.next(QX2_CMD_RS485_SET_SLAVE)->getUInt32(QX2_PARAM1), 1u);
+  EXPECT_TRUE(reaches(201));
+  EXPECT_TRUE(now.next(QX2_CMD_GET_TIME));
+}
+
 TEST_F(DeviceServiceTest, AnswersEveryTaskOnceWhateverBecomesOfTheTerminals) {
   add({1, 2, 3, 4});
   start(30ms);

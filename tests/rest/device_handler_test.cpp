@@ -144,7 +144,9 @@ TEST_F(Devices, AreToldWhatHasChanged) {
   EXPECT_EQ(valueOf("SELECT group_concat(DEVID || ' ' || IFNULL(STA, 0)) FROM T_DEV"), "10 0,11 0,12 1,20 0");
 
   check({{"PUT /api/devices/11", R"({"Device":{"parent_device_id":{"id":"20"}}})", 0}});
-  EXPECT_THAT(devices->tasks, testing::ElementsAre("11d {}")) << "its door goes with it";
+  EXPECT_THAT(devices->tasks, testing::ElementsAre(
+                                  R"(111 {"DeviceCollection":{"total":"1","rows":[{"id":"11"}]}})", "11d {}"))
+      << "its door goes with it";
 }
 
 TEST_F(Devices, AreListedWithoutSecrets) {

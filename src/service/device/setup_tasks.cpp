@@ -154,12 +154,22 @@ DeviceRequestPtr handleRegisterDevice(const DeviceTask& task) {
   const ptree* rows = findChild(task.parameter(), "DeviceCollection.rows");
   if (!rows) return task.refuse(104, "no DeviceCollection.rows: ");
   std::set<std::uint32_t> masters;
+  // Those that come from another RS-485 line leave it, and its master is told.
+  const auto leaveFormerLine = [&](std::uint32_t device, std::uint32_t master) {
+    const std::uint32_t former = task.links.findSession(device).master;
+    if (former == 0 || former == master) return;
+    task.links.removeRs485Session(device);
+    masters.insert(former);
+  };
   for (const auto& [key, row] : *rows) {
     const std::uint32_t device = idOf(row);
-    const std::uint32_t master = idOf(row, "parent_device_id.id");
     if (device == 0) {
       log(Warning, "SYS") << "no device id to register";
-    } else if (master != 0) {
+      continue;
+    }
+    const std::uint32_t master = DeviceHelper::getParentDeviceId(connection(), device);
+    leaveFormerLine(device, master);
+    if (master != 0) {
       if (task.links.addRs485Session(device, master)) {
         ptree refresh;
         refresh.put("Device.id", device);
@@ -167,6 +177,8 @@ DeviceRequestPtr handleRegisterDevice(const DeviceTask& task) {
       }
       masters.insert(master);
     } else {
+      for (const std::uint32_t slave : DeviceHelper::getSlaveDevicesByParent(connection(), device))
+        leaveFormerLine(slave, device);
       task.links.connect(device, row.get("lan.ip", ""), row.get("lan.device_port", 0));
     }
   }
