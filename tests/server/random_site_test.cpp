@@ -172,10 +172,12 @@ class RandomSite : public DeviceSite {
   }
   void changeSomething();
   void changeDoor(const std::string& id);
+  void changeReader();
   bool waitUntilAllAreUpToDate();
 
   std::string any(int count) { return std::to_string(1 + dice_(count)); }
   std::string terminal() { return std::to_string(200 + dice_(TERMINALS)); }
+  std::string reader() { return std::to_string(300 + dice_(TERMINALS)); }  // on the line of any terminal
   std::string ref(const std::string& id) { return R"({"id": )" + id + "}"; }
 
   static constexpr int TERMINALS = 4;
@@ -187,11 +189,19 @@ class RandomSite : public DeviceSite {
 };
 
 void RandomSite::changeDoor(const std::string& id) {
-  const std::string device = ref(terminal());
+  const std::string device = ref(dice_(2) ? terminal() : reader());
   const std::string door = R"({"Door": {"name": "door )" + std::to_string(dice_(1000000)) +
                            R"(", "door_group_id": {"id": 1}, "entry_device_id": )" + device +
                            R"(, "relay_output_id": {"device_id": )" + device + R"(, "relay_index": 0}}})";
   id.empty() ? send("POST /api/doors", door) : send("PUT /api/doors/" + id, door);
+}
+
+void RandomSite::changeReader() {
+  const std::string id = reader(), master = R"("parent_device_id": )" + ref(terminal());
+  if (dice_(3) == 0) send("DELETE /api/devices/" + id);
+  send("PUT /api/devices/" + id, R"({"Device": {)" + master + "}}");
+  send("POST /api/devices", R"({"Device": {"id": )" + id + R"(, "name": "reader )" + id +
+                                R"(", "device_type_id": {"id": 1}, "rs485": {"mode": 2}, )" + master + "}}");
 }
 
 void RandomSite::changeSomething() {
@@ -207,7 +217,7 @@ void RandomSite::changeSomething() {
   const std::string hours = R"("use_daily_iteration": false, "daily_schedules": [{"day_index": )" + any(6) +
                             R"(, "time_segments": [{"start_time": 480, "end_time": 1080}]}])";
   const std::string one = R"({"DeviceCollection": {"rows": [)" + ref(terminal()) + "]}}";
-  switch (dice_(24)) {
+  switch (dice_(26)) {
     case 0:
     case 1:
     case 2:
@@ -266,6 +276,10 @@ void RandomSite::changeSomething() {
     case 22:
       send("GET /api/sync/reset?device_id=" + terminal());
       break;
+    case 23:
+    case 24:
+      changeReader();
+      break;
     default:
       send("DELETE /api/devices/" + terminal() + "/reset_ac?mask=" + any(63));
   }
@@ -276,7 +290,7 @@ bool RandomSite::waitUntilAllAreUpToDate() {
   ask(TASK_REFRESH_DEVICE_STATUS, "{}");
   for (const auto end = std::chrono::steady_clock::now() + 60s; std::chrono::steady_clock::now() < end;) {
     ask(TASK_RESTORE_CONNECTION, "{}");
-    if (number("SELECT COUNT(*) FROM T_DEV WHERE STA = 1") == TERMINALS) return true;
+    if (number("SELECT COUNT(*) FROM T_DEV WHERE DEVID < 300 AND STA = 1") == TERMINALS) return true;
     std::this_thread::sleep_for(50ms);
   }
   return false;
