@@ -57,13 +57,19 @@ bool clear(Connection* connection, const char* table, const Links& links, std::i
   return times.run() && rows.run();
 }
 
-// The days' own indexes count when all have one, each a different day of the round. Otherwise their positions
-// do.
-bool areIndexed(const std::vector<DailySchedule>& days, std::int64_t round) {
+// Days without indexes come in their order. Where one has an index, all need one, each a different day of the
+// round: hours must not end up on other days.
+bool numberDays(std::vector<DailySchedule>& days, std::int64_t round) {
+  const auto indexed = [](const DailySchedule& day) { return day.isSet(DailySchedule::_DAY_INDEX); };
+  if (std::none_of(days.begin(), days.end(), indexed)) {
+    for (std::size_t i = 0; i < days.size(); ++i) days[i].setValue(DailySchedule::_DAY_INDEX, i);
+    return true;
+  }
   std::set<std::int64_t> indexes;
   for (const DailySchedule& day : days) {
     const std::int64_t index = day.getValueInt(DailySchedule::_DAY_INDEX, -1);
-    if (index < 0 || index >= round || !indexes.insert(index).second) return false;
+    if (index < 0 || index >= round || !indexes.insert(index).second)
+      return LastError::refuse("A day's index is missing, double or out of range.");
   }
   return true;
 }
@@ -73,17 +79,14 @@ bool replaceDays(Connection* connection, std::int64_t id, Schedule& schedule) {
   Statement length(connection);
   length << "SELECT CASE USDLITER WHEN 'Y' THEN DYSOFITER ELSE " << daysOfWeek
          << " END FROM T_SCH WHERE SCHUID = " << id;
-  std::vector<DailySchedule>& days = schedule.getDailySchedules();
-  const bool indexed = areIndexed(days, length.value<std::int64_t>());
-  std::int64_t position = 0;
+  std::vector<DailySchedule> days = schedule.getDailySchedules();  // schedules changed together may differ
+  if (!numberDays(days, length.value<std::int64_t>())) return false;
   for (DailySchedule& day : days) {
     Columns columns;
-    columns.set("SCHUID", id);
-    columns.set("DYIDX", indexed ? day.getValueInt(DailySchedule::_DAY_INDEX) : position);
+    columns.set("SCHUID", id).set("DYIDX", day.getValueInt(DailySchedule::_DAY_INDEX));
     if (!columns.insert(connection, "T_SCHDL") ||
         !insertSegments(connection, dayLinks, lastInsertId(connection), day.getTimeSegments()))
       return false;
-    ++position;
   }
   return true;
 }
@@ -105,6 +108,9 @@ bool replaceHolidays(Connection* connection, std::int64_t id, Schedule& schedule
 
 // The row comes first: it says how many days there are.
 bool writeParts(Connection* connection, std::int64_t id, Schedule& schedule) {
+  Statement endless(connection);
+  endless << "SELECT 1 FROM T_SCH WHERE USDLITER = 'Y' AND STTDT IS NULL AND SCHUID = " << id;
+  if (endless.exists()) return LastError::refuse("A round of days needs the date on which it starts.");
   return (!schedule.isSet(Schedule::_DAILY_SCHEDULES) || replaceDays(connection, id, schedule)) &&
          (!schedule.isSet(Schedule::_HOLIDAY_SCHEDULES) || replaceHolidays(connection, id, schedule));
 }

@@ -62,19 +62,31 @@ TEST_F(ScheduleStoreTest, AScheduleComesBackWhole) {
   EXPECT_TRUE(ScheduleHelper::read(con, {2}).at(0)->getHolidayschedules().empty());
 }
 
-TEST_F(ScheduleStoreTest, DaysAreIndexedWhenAllOfThemSaySo) {
+TEST_F(ScheduleStoreTest, HoursStayOnTheirDays) {
   const auto stored = [&](const std::string& round, const std::string& list) {
-    return days(create("{" + round + R"("daily_schedules":[)" + list + "]}"));
+    const std::int64_t id = create("{" + round + R"("daily_schedules":[)" + list + "]}");
+    return id == -1 ? "refused" : days(id);
+  };
+  const auto round = [](const std::string& days) {
+    return R"("use_daily_iteration":"true","start_date":"2024-01-01T00:00:00.00Z","days_of_iteration":")" +
+           days + "\",";
   };
   EXPECT_EQ(stored("", R"({"day_index":"3"},{"day_index":"1"})"), "3 1 ");
-  EXPECT_EQ(stored("", R"({"day_index":"3"},{})"), "0 1 ");
-  EXPECT_EQ(stored("", R"({"day_index":"3"},{"day_index":"3"})"), "0 1 ");
-  EXPECT_EQ(stored("", R"({"day_index":"3"},{"day_index":"7"})"), "0 1 ");
-  EXPECT_EQ(stored(R"("use_daily_iteration":"true","days_of_iteration":"8",)", R"({"day_index":"7"})"), "7 ");
-  EXPECT_EQ(stored(R"("use_daily_iteration":"true","days_of_iteration":"2",)", R"({"day_index":"2"})"), "0 ");
-  const std::int64_t round = create(R"({"use_daily_iteration":"true","days_of_iteration":"30"})");
-  ASSERT_TRUE(update({round}, R"({"daily_schedules":[{"day_index":"29"}]})"));
-  EXPECT_EQ(days(round), "29 ") << "the stored length counts when the change has none";
+  EXPECT_EQ(stored("", "{},{}"), "0 1 ");
+  EXPECT_EQ(stored("", R"({"day_index":"3"},{})"), "refused");
+  EXPECT_EQ(stored("", R"({"day_index":"3"},{"day_index":"3"})"), "refused");
+  EXPECT_EQ(stored("", R"({"day_index":"3"},{"day_index":"7"})"), "refused");
+  EXPECT_EQ(stored(round("8"), R"({"day_index":"7"})"), "7 ");
+  EXPECT_EQ(stored(round("2"), R"({"day_index":"2"})"), "refused");
+  EXPECT_EQ(stored(R"("use_daily_iteration":"true","days_of_iteration":"2",)", "{}"), "refused")
+      << "a round without a start";
+
+  const std::int64_t month = create("{" + round("30") + R"("name":"Month"})");
+  ASSERT_TRUE(update({month}, R"({"daily_schedules":[{"day_index":"29"}]})"));
+  EXPECT_EQ(days(month), "29 ") << "the stored length counts when the change has none";
+  EXPECT_FALSE(update({month}, R"({"daily_schedules":[{"day_index":"30"}]})"));
+  EXPECT_FALSE(update({month}, R"({"start_date":""})"));
+  EXPECT_EQ(days(month), "29 ");
 }
 
 TEST_F(ScheduleStoreTest, ChangesReplaceWhatTheyCarryAndRaiseTheVersion) {

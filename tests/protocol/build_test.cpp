@@ -81,25 +81,31 @@ TEST(Build, Schedules) {
        "0 1 0",
        "02000000 00*144 00 01 0000 00*24 " + worked + "00*72 " + worked + "00*2024 03000000 " + worked +
            "00*84"},
-      // A cycle that begins on a date: 2020-01-01 is 5e0be100.
+      // A cycle that begins on a date: 2020-01-01 is 5e0be100. Its length may be unknown.
       {QX2_CMD_SET_SCHEDULE,
        R"({"ScheduleCollection": {"rows": [{"id": 2, "use_daily_iteration": true,
            "start_date": "2020-01-01T00:00:00.00Z", "daily_schedules": [
            {"day_index": 0}, {"day_index": 2, "time_segments": [{"start_time": 540, "end_time": 1080}]}]}]}})",
        "0 1 0", "02000000 00*144 01 00 0000 00e10b5e 02 000000 00*48 " + worked + "00*2088 00*112"},
+      {QX2_CMD_SET_SCHEDULE,
+       R"({"ScheduleCollection": {"rows": [{"id": 2, "use_daily_iteration": true, "days_of_iteration": 10,
+           "start_date": "2020-01-01T00:00:00.00Z", "daily_schedules": [
+           {"day_index": 0, "time_segments": [{"start_time": 540, "end_time": 1080}]}]}]}})",
+       "0 1 0", "02000000 00*144 01 00 0000 00e10b5e 0a 000000 " + worked + "00*2136 00*112"},
   });
 }
 
-TEST(Build, Holidays) {
+TEST(Build, HolidaysThatHaveADate) {
   expectBuilt({
       {QX2_CMD_SET_HOLIDAY_GROUP,
        R"({"HolidayGroupCollection": {"rows": [{"id": 2, "holidays": [
            {"start_date": "2021-12-25T00:00:00.00Z", "repeat_interval": 3},
-           {"start_date": "2021-01-01T00:00:00.00Z"}, {"start_date": "soon, I should think"}, {},
+           {"start_date": "soon, I should think", "repeat_interval": 3}, {"repeat_interval": 3},
+           {"start_date": "2021-01-01T00:00:00.00Z"}, {"start_date": "1970-01-01T00:00:00.00Z"},
            {"start_date": "1969-12-31T00:00:00.00Z"}, {"start_date": "2200-01-01T00:00:00.00Z"}]}]}})",
        "0 1 0",
-       "02000000 00*144 06 000000 005fc661 03000000 0066ee5f 00000000 00*16 01000000 00000000 ffffffff "
-       "00000000 00*976"},
+       "02000000 00*144 05 000000 005fc661 03000000 0066ee5f 00000000 00000000 00000000 01000000 00000000 "
+       "ffffffff 00000000 00*984"},
   });
 }
 

@@ -122,7 +122,8 @@ TEST(Parse, RecordsComeBack) {
   EXPECT_EQ(
       returned(QX2_CMD_SET_HOLIDAY_GROUP,
                R"({"HolidayGroupCollection": {"rows": [{"id": 2, "holidays": [
-                         {"start_date": "2021-12-25T00:00:00.00Z", "repeat_interval": 3}, {}]}]}})",
+                         {"start_date": "2021-12-25T00:00:00.00Z", "repeat_interval": 3},
+                         {"start_date": "1970-01-01T00:00:00.00Z"}]}]}})",
                QX2_CMD_GET_HOLIDAY_GROUP),
       json(
           R"({"rows": [{"id": 2, "holidays": [{"start_date": "2021-12-25T00:00:00.00Z", "repeat_interval": 3},

@@ -15,20 +15,6 @@ T numberOf(const ptree& tree, const Field& field) {
                                       : tree.get<T>(field.key, static_cast<T>(field.value));
 }
 
-// 0 for what is no time. One outside of what the field holds becomes the nearest, so that nobody's access
-// begins or ends in another century.
-std::uint32_t secondsOf(const std::string& text) {
-  try {
-    const auto time = DateTimeUtil::fromRfc3339String(text);
-    if (time.is_special()) return 0;
-    const long long seconds = DateTimeUtil::toPosix64(time);
-    return seconds < 0 ? 1 : std::min<long long>(seconds, std::numeric_limits<std::uint32_t>::max());
-  } catch (const std::exception& e) {
-    log(Warning, "SYS") << "no time: " << text << ": " << e.what();
-    return 0;
-  }
-}
-
 void encodeField(const Field& field, const ptree& tree, std::string& record, std::size_t at) {
   switch (field.as) {
     case As::U8:
@@ -48,7 +34,7 @@ void encodeField(const Field& field, const ptree& tree, std::string& record, std
     case As::Flag:
       return writeNumber<std::uint8_t>(record, at, numberOf<bool>(tree, field));
     case As::Time:
-      return writeNumber<std::uint32_t>(record, at, secondsOf(tree.get(field.key, "")));
+      return writeNumber<std::uint32_t>(record, at, secondsOf(tree.get(field.key, "")).value_or(0));
     case As::Text:
       return writeBytes(record, at, field.value, tree.get(field.key, ""));
     case As::Blob:
@@ -116,6 +102,18 @@ void decode(const Layout& layout, std::string_view record, ptree& tree, std::siz
     for (std::size_t i = 0; i < count; ++i) {
       decode(list.entry, record, append(entries), at + list.at + list.size * i);
     }
+  }
+}
+
+std::optional<std::uint32_t> secondsOf(const std::string& text) {
+  try {
+    const auto time = DateTimeUtil::fromRfc3339String(text);
+    if (time.is_special()) return {};
+    const long long seconds = DateTimeUtil::toPosix64(time);
+    return seconds < 0 ? 1 : std::min<long long>(seconds, std::numeric_limits<std::uint32_t>::max());
+  } catch (const std::exception& e) {
+    log(Warning, "SYS") << "no time: " << text << ": " << e.what();
+    return {};
   }
 }
 

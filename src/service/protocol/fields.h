@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -62,6 +63,10 @@ constexpr std::size_t ALWAYS_FULL = static_cast<std::size_t>(-1);
 // `at`: where in the record the layout begins.
 void encode(const Layout& layout, const ptree& tree, std::string& record, std::size_t at = 0);
 void decode(const Layout& layout, std::string_view record, ptree& tree, std::size_t at = 0);
+
+// A time as terminals have it, none for what is no time. One outside of what the field holds becomes the
+// nearest, so that nobody's access begins or ends in another century.
+std::optional<std::uint32_t> secondsOf(const std::string& text);
 
 // A text as its terminal has it, but only what is UTF-8: browsers drop a connection over anything else.
 std::string textOf(std::string_view record, std::size_t at, std::size_t width);

@@ -77,7 +77,9 @@ bool buildDays(const ptree& row, std::string& record) {
   }
   if (isCycle) {
     encode(cycleStart, row, record);
-    writeNumber<std::uint8_t>(record, CYCLE_LENGTH_AT, std::min(count, cycle.most));
+    const int length = row.get("days_of_iteration", 0);
+    const bool isKnown = length >= 1 && length <= cycle.most;
+    writeNumber<std::uint8_t>(record, CYCLE_LENGTH_AT, isKnown ? length : std::min(count, cycle.most));
   }
   return true;
 }
@@ -97,6 +99,23 @@ void parseDays(std::string_view record, ptree& row) {
     entry.put("day_index", i);
     decode(day, record, entry, days.at + 24 * i);
   }
+}
+
+const Layout holidays = {
+    {}, {{"holidays", 148, 152, 8, 128, {{{"start_date", 0, As::Time}, {"repeat_interval", 4, As::U8}}}}}};
+
+// A holiday without a date never comes, while terminals would have it on the first day of 1970.
+bool buildHolidays(const ptree& row, std::string& record) {
+  ptree dated;
+  ptree& entries = putEmpty(dated, "holidays");
+  for (const auto& [key, holiday] : childOf(row, "holidays"))
+    if (secondsOf(holiday.get("start_date", ""))) entries.push_back({"", holiday});
+  encode(holidays, dated, record);
+  return true;
+}
+
+void parseHolidays(std::string_view record, ptree& row) {
+  decode(holidays, record, row);
 }
 
 }  // namespace
@@ -125,14 +144,12 @@ const RecordKind scheduleKind = {
     buildDays,
     parseDays};
 
-const RecordKind holidayGroupKind = {
-    "HolidayGroupCollection.rows",
-    "json has no HolidayGroupCollection",
-    1176,
-    {{id, name},
-     {{"holidays", 148, 152, 8, 128, {{{"start_date", 0, As::Time}, {"repeat_interval", 4, As::U8}}}}}},
-    nullptr,
-    nullptr};
+const RecordKind holidayGroupKind = {"HolidayGroupCollection.rows",
+                                     "json has no HolidayGroupCollection",
+                                     1176,
+                                     {{id, name}},
+                                     buildHolidays,
+                                     parseHolidays};
 
 bool buildRecords(const RecordKind& kind, packet& frame, const ptree& tree) {
   const ptree* rows = find(tree, kind.rows, kind.missing);
