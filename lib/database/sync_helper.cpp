@@ -287,6 +287,11 @@ std::vector<data::UserPtr> SyncHelper::getUsers(Connection* connection, const Te
   return users;
 }
 
+void SyncHelper::saveUser(const data::User& user, ptree& row) {
+  user.save(row);
+  if (!row.get_child_optional("access_groups")) row.put_child("access_groups", ptree());
+}
+
 std::vector<data::DoorPtr> SyncHelper::getRemovalJobToSyncByDevice(Connection* connection, const Taken& taken,
                                                                    std::uint32_t upTo) {
   const LastErrorHelper errors;

@@ -102,6 +102,9 @@ class SyncHelper {
   static Texts getDeletedUsers(Connection* connection, std::optional<std::uint32_t> taken);
   // As terminals need them: with the access groups of their user groups among their own.
   static std::vector<data::UserPtr> getUsers(Connection* connection, const Texts& ids);
+  // Such a user as a terminal's row. Without access groups he has an empty list, which takes away those that
+  // the terminal still has.
+  static void saveUser(const data::User& user, ptree& row);
 
   // Doors that the device must forget, as it is told first.
   static std::vector<data::DoorPtr> getRemovalJobToSyncByDevice(Connection* connection, const Taken& taken,

@@ -107,6 +107,17 @@ TEST_F(DeviceSyncTest, BringsATerminalThatIsBackUpToDateAndAsksAgainWhatItRefuse
   EXPECT_TRUE(first.next(QX2_CMD_SET_SCHEDULE));
 }
 
+TEST_F(DeviceSyncTest, TakesAwayTheGroupsThatAUserHasLeft) {
+  add({200});
+  addUsers(1);
+  start();
+  TerminalSimulator terminal(DeviceSite::terminal(200));
+  const auto frame = terminal.next(QX2_CMD_SET_USER);
+  ASSERT_TRUE(frame);
+  const std::string users(frame->payload());
+  EXPECT_EQ(users.substr(users.size() - 8), std::string("\0\1\0\0\0\0\0\0", 8)) << "an empty part";
+}
+
 // A door of terminal 200, and 5,000 users with two fingers each.
 class DoorDuringSyncTest : public DeviceSyncTest {
  protected:

@@ -220,7 +220,7 @@ std::vector<std::uint32_t> pushUsers(const std::vector<SyncHelper::DueUser>& due
     const auto users = std::make_shared<ptree>();  // since trees cannot be moved
     ptree& rows = users->put_child("UserCollection", ptree());
     for (const auto& user : SyncHelper::getUsers(connection(), ids))
-      user->save(rows.push_back({"", ptree()})->second);
+      SyncHelper::saveUser(*user, rows.push_back({"", ptree()})->second);
     log(Debug, "SYS") << "count =" << end;
     if (pushing.valid()) pushing.get();
     const auto lost = [&](std::uint32_t device) { return request.isLost(device); };
