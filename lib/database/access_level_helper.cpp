@@ -1,6 +1,10 @@
 #include "database/access_level_helper.h"
 
+#include <algorithm>
+
+#include "common/logger.h"
 #include "data/door.h"
+#include "database/door_helper.h"
 #include "database/entity_row.h"
 #include "database/last_error.h"
 #include "database/search.h"
@@ -18,6 +22,8 @@ using data::DoorPtr;
 namespace {
 
 using Ids = AccessLevelHelper::Ids;
+
+constexpr std::size_t mostDoors = 128;  // of a level, at a terminal
 
 // Levels that are changed together share their items.
 bool insertItem(Connection* connection, const Ids& levels, AccessLevelItem& item) {
@@ -86,6 +92,14 @@ std::vector<AccessLevelPtr> readLevels(Connection* connection, const Ids& ids) {
   return levels.inOrder(ids);
 }
 
+// A door counts once for each of its schedules.
+Ids doorsOf(AccessLevel& level) {
+  Ids doors;
+  for (const AccessLevelItemPtr& item : level.getAccessLevelItems())
+    for (const DoorPtr& door : item->getDoors()) doors.push_back(door->getValueInt(Door::_ID));
+  return doors;
+}
+
 }  // namespace
 
 bool AccessLevelHelper::createAccessLevel(Connection* connection, AccessLevel& level) {
@@ -151,6 +165,17 @@ bool AccessLevelHelper::doorGroupsChanged(Connection* connection, const Ids& doo
   return update.run();
 }
 
+bool AccessLevelHelper::doorsMoved(Connection* connection, const Ids& doors) {
+  Statement update(connection);
+  update << "UPDATE T_ACSLVL SET " << Columns().nextVersion("T_ACSLVL")
+         << " WHERE DEL = 'N' AND ACSLVLUID IN (SELECT L.ACSLVLUID FROM T_ACSLVLITMS L"
+            " JOIN T_ACSLVLITM I ON I.ACSLVLITMUID = L.ACSLVLITMUID"
+            " WHERE I.DRGRUID IN (SELECT DRGRUID FROM T_DR WHERE DRUID IN "
+         << doors << ") OR I.ACSLVLITMUID IN (SELECT ACSLVLITMUID FROM T_ACSLVLITMDRS WHERE DRUID IN "
+         << doors << "))";
+  return update.run();
+}
+
 std::vector<AccessLevelPtr> AccessLevelHelper::getAccessLevel(Connection* connection, const Terms& terms,
                                                               unsigned offset, unsigned limit, int& total,
                                                               const Orders& orders) {
@@ -191,6 +216,27 @@ std::vector<AccessLevelPtr> AccessLevelHelper::read(Connection* connection, cons
       doors.each([&](const Row& row) { item->getDoors().push_back(doorOf(row)); });
     }
   return levels;
+}
+
+void AccessLevelHelper::keepServedDoors(Connection* connection, std::uint32_t device,
+                                        const std::vector<std::shared_ptr<data::Entity>>& levels) {
+  for (const auto& entity : levels) {
+    auto& level = dynamic_cast<AccessLevel&>(*entity);
+    const Ids doors = doorsOf(level);
+    if (doors.size() <= mostDoors) continue;
+    const std::map<std::int64_t, std::uint32_t> masters = DoorHelper::getMasterDevices(connection, doors);
+    const auto isElsewhere = [&](const DoorPtr& door) {
+      const auto master = masters.find(door->getValueInt(Door::_ID));
+      return master == masters.end() || master->second != device;
+    };
+    for (const AccessLevelItemPtr& item : level.getAccessLevelItems()) {
+      std::vector<DoorPtr>& own = item->getDoors();
+      own.erase(std::remove_if(own.begin(), own.end(), isElsewhere), own.end());
+    }
+    if (const std::size_t served = doorsOf(level).size(); served > mostDoors)
+      log(Warning, "SYS") << "access level " << level.getValueInt(AccessLevel::_ID) << " has " << served
+                          << " doors at device " << device << ", which keeps " << mostDoors;
+  }
 }
 
 }  // namespace quorvex::database

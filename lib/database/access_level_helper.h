@@ -26,6 +26,8 @@ class AccessLevelHelper {
   static bool deleteAccessLevelDoor(Connection* connection, const Ids& doors);
   // Doors have come into these groups or left them.
   static bool doorGroupsChanged(Connection* connection, const Ids& doorGroups);
+  // Other terminals serve these doors now. They may know only their own doors of a level (keepServedDoors).
+  static bool doorsMoved(Connection* connection, const Ids& doors);
 
   // Terms are LIKE patterns, of which name or description must match one. A limit of 0 means all levels.
   static std::vector<data::AccessLevelPtr> getAccessLevel(Connection* connection, const Terms& terms,
@@ -40,6 +42,10 @@ class AccessLevelHelper {
   // As terminals need them, which know no door groups: each item has the doors of its group. By row and in
   // the order of the ids, deleted levels too.
   static std::vector<data::AccessLevelPtr> read(Connection* connection, const Ids& ids);
+  // A terminal keeps 128 doors of a level. Of levels with more it is sent those that it and its slaves serve,
+  // also when there are none. Takes all others out of such levels.
+  static void keepServedDoors(Connection* connection, std::uint32_t device,
+                              const std::vector<std::shared_ptr<data::Entity>>& levels);
 };
 
 }  // namespace quorvex::database

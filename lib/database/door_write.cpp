@@ -172,7 +172,8 @@ bool DoorHelper::updateDoors(Connection* connection, const Ids& ids, Door values
     if (getMasterDeviceOnDoor(connection, id) != terminal &&
         !SyncHelper::insertRemovalJob(connection, id, terminal))
       return false;
-  return transaction.finish();
+  return transaction.finish(placesOf(connection, ids) == former ||
+                            AccessLevelHelper::doorsMoved(connection, ids));
 }
 
 bool DoorHelper::deleteDoors(Connection* connection, const Ids& ids) {

@@ -233,4 +233,46 @@ TEST_F(AccessStoreTest, LevelsOfFullAccessDevicesAreKnown) {
   EXPECT_FALSE(full(30));
 }
 
+// A terminal keeps 128 doors of a level.
+TEST_F(AccessStoreTest, TerminalsHaveTheirOwnDoorsOfLargeLevels) {
+  // Doors 101 to 240, each with a terminal of the same number, and the free terminal 241. Those up to 105 are
+  // slaves of 101.
+  con->execute(
+      "WITH N (I) AS (VALUES (101) UNION ALL SELECT I + 1 FROM N WHERE I < 241)"
+      " INSERT INTO T_DEV (DEVID, DEVTYPUID, NM, PARENTDEVID)"
+      " SELECT I, 1, I, CASE WHEN I BETWEEN 102 AND 105 THEN 101 END FROM N;"
+      "INSERT INTO T_DR (DRUID, NM, DRGRUID, INSDEVUID) SELECT DEVID, DEVID, 2, DEVID FROM T_DEV"
+      " WHERE DEVID BETWEEN 101 AND 240");
+  const std::int64_t large =
+      createLevel(R"({"access_level_items":[{"door_group_id":{"id":"2"},"schedule_id":{"id":"2"}},)"
+                  R"({"doors":[{"id":"1"},{"id":"101"}],"schedule_id":{"id":"3"}}]})");
+  const std::int64_t small =
+      createLevel(R"({"access_level_items":[{"doors":[{"id":"1"},{"id":"150"}],"schedule_id":{"id":"2"}}]})");
+  const auto doorsAt = [&](std::uint32_t device) {
+    const std::vector<data::AccessLevelPtr> levels = AccessLevelHelper::read(con, {large, small});
+    AccessLevelHelper::keepServedDoors(con, device, {levels.begin(), levels.end()});
+    std::string doors;
+    for (const auto& level : levels) {
+      for (const auto& item : level->getAccessLevelItems())
+        for (const auto& door : item->getDoors()) doors += door->getValueString(data::Door::_NAME) + " ";
+      doors += "| ";
+    }
+    return doors;
+  };
+  EXPECT_EQ(doorsAt(101), "101 102 103 104 105 101 | Front 150 | ");
+  EXPECT_EQ(doorsAt(150), "150 | Front 150 | ");
+  EXPECT_EQ(doorsAt(20), "| Front 150 | ");
+
+  const auto versions = [&] { return table("SELECT LSTMOD FROM T_ACSLVL ORDER BY ACSLVLUID"); };
+  const auto update = [&](const char* door) {
+    return DoorHelper::updateDoors(con, {150}, data::fromJson<data::Door>(parseJson(door)));
+  };
+  ASSERT_EQ(versions(), "1\n2");
+  ASSERT_TRUE(update(R"({"description":"d","entry_device_id":{"id":"150"}})"));
+  EXPECT_EQ(versions(), "1\n2");
+  ASSERT_TRUE(update(R"({"entry_device_id":{"id":"241"}})"));
+  EXPECT_EQ(versions(), "3\n3");
+  EXPECT_EQ(doorsAt(150) + doorsAt(241), "| Front 150 | 150 | Front 150 | ");
+}
+
 }  // namespace quorvex::database

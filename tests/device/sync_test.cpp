@@ -118,6 +118,25 @@ TEST_F(DeviceSyncTest, TakesAwayTheGroupsThatAUserHasLeft) {
   EXPECT_EQ(users.substr(users.size() - 8), std::string("\0\1\0\0\0\0\0\0", 8)) << "an empty part";
 }
 
+TEST_F(DeviceSyncTest, SendsOfLargeLevelsTheDoorsOfTheTerminal) {
+  add({200, 300, 400});
+  sql("WITH N (I) AS (VALUES (1001) UNION ALL SELECT I + 1 FROM N WHERE I < 1128)"
+      " INSERT INTO T_DEV (DEVID, NM, DEVTYPUID, PARENTDEVID, RS4MD) SELECT I, I, 1, 400, 'S' FROM N;"
+      "INSERT INTO T_DR (DRUID, NM, DRGRUID, INSDEVUID)"
+      " SELECT DEVID, DEVID, 1, DEVID FROM T_DEV WHERE DEVID NOT IN (300, 400);"
+      "INSERT INTO T_ACSLVL (ACSLVLUID, NM, LSTMOD) VALUES (2, 'All', 12);"
+      "INSERT INTO T_ACSLVLITM (ACSLVLITMUID, DRGRUID, SCHUID) VALUES (1, 1, 1);"
+      "INSERT INTO T_ACSLVLITMS (ACSLVLUID, ACSLVLITMUID) VALUES (2, 1)");
+  start();
+  TerminalSimulator one(terminal(200)), none(terminal(300));
+  const auto doors = [](TerminalSimulator& terminal) {
+    const auto frame = terminal.next(QX2_CMD_SET_ACCESS_LEVEL);
+    return frame ? std::string(frame->payload().substr(148, 12)) : "no level";
+  };
+  EXPECT_EQ(doors(one), std::string("\1\0\0\0\310\0\0\0\1\0\0\0", 12));
+  EXPECT_EQ(doors(none), std::string(12, '\0')) << "left out, the terminal would keep what it has";
+}
+
 // A door of terminal 200, and 5,000 users with two fingers each.
 class DoorDuringSyncTest : public DeviceSyncTest {
  protected:

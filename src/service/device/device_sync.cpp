@@ -7,6 +7,7 @@
 #include "common/logger.h"
 #include "data/access_group.h"
 #include "data/card.h"
+#include "database/access_level_helper.h"
 #include "database/card_helper.h"
 #include "database/device_helper.h"
 #include "database/user_helper.h"
@@ -18,6 +19,7 @@ using quorvex::Configuration;
 using quorvex::ptree;
 using quorvex::data::AccessGroup;
 using quorvex::data::BlackList;
+using quorvex::database::AccessLevelHelper;
 using quorvex::database::CardHelper;
 using quorvex::database::DeviceHelper;
 using quorvex::database::SyncHelper;
@@ -127,6 +129,7 @@ void syncRules(SyncKind kind, const Taken& taken, std::uint32_t version, bool cl
   Sender sender(kind, taken.device, request);
   if (clean) sender.deleteAll();
   const Entities updated = SyncHelper::getUpdatedByDevice(connection(), kind, taken, version);
+  if (kind == SyncKind::AccessLevels) AccessLevelHelper::keepServedDoors(connection(), taken.device, updated);
   sender.update(updated);
   if (members && kind == SyncKind::AccessGroups) sender.updateMembers(updated);
   if (!clean) sender.remove(SyncHelper::getDeletedByDevice(connection(), kind, taken, version));
