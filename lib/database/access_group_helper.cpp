@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/configuration.h"
 #include "data/access_level.h"
 #include "data/date_time_util.h"
 #include "data/door.h"
@@ -177,6 +178,27 @@ bool AccessGroupHelper::deleteAccessGroup(Connection* connection, const Ids& ids
 bool AccessGroupHelper::deleteAllAccessGroup(Connection* connection) {
   const Ids all = getAccessGroupIds(connection, {});
   return all.empty() || deleteAccessGroup(connection, all);
+}
+
+AccessGroupHelper::Members AccessGroupHelper::membersAmong(Connection* connection, const Ids& users) {
+  Members members;
+  if (Configuration::instance().userSyncMethod() == 1) return members;
+  Statement pairs(connection);
+  pairs << "SELECT DISTINCT ACSGRUID, USRUID FROM " << accessGroupsOf(connection, users) << " ORDER BY 1, 2";
+  pairs.each(
+      [&](const Row& row) { members.emplace_back(row.get<std::int64_t>(0), row.get<std::int64_t>(1)); });
+  return members;
+}
+
+bool AccessGroupHelper::membersChanged(Connection* connection, const Ids& users, const Members& before) {
+  const Members after = membersAmong(connection, users);
+  Members changed;
+  std::set_symmetric_difference(before.begin(), before.end(), after.begin(), after.end(),
+                                std::back_inserter(changed));
+  Ids groups;
+  for (const auto& [group, user] : changed)
+    if (groups.empty() || groups.back() != group) groups.push_back(group);
+  return groups.empty() || updateLastModified(connection, groups);
 }
 
 std::vector<AccessGroupPtr> AccessGroupHelper::getAccessGroup(Connection* connection, const Terms& terms,

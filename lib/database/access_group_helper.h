@@ -23,6 +23,15 @@ class AccessGroupHelper {
   static bool deleteAccessGroup(Connection* connection, const Ids& ids);
   static bool deleteAllAccessGroup(Connection* connection);
 
+  // For stores that change users. Where terminals are not sent users ("user_sync_method" is not 1), they are
+  // told with each access group who is in it. Then groups that a user joins or leaves have changed as well:
+  //
+  //   const AccessGroupHelper::Members before = AccessGroupHelper::membersAmong(connection, users);
+  //   ... && AccessGroupHelper::membersChanged(connection, users, before);
+  using Members = std::vector<std::pair<std::int64_t, std::int64_t>>;  // access group and user, in order
+  static Members membersAmong(Connection* connection, const Ids& users);
+  static bool membersChanged(Connection* connection, const Ids& users, const Members& before);
+
   // Terms are LIKE patterns, one of which must be found in the name or description of the group, of one of
   // its access levels, or of their schedules, door groups or doors. A limit of 0 means all groups.
   static std::vector<data::AccessGroupPtr> getAccessGroup(Connection* connection, const Terms& terms,

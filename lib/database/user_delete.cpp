@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "data/date_time_util.h"
+#include "database/access_group_helper.h"
 #include "database/card_assignment.h"
 #include "database/due_settings.h"
 #include "database/entity_row.h"
@@ -16,6 +17,7 @@ bool UserHelper::softDelete(Connection* connection, const Uids& uids) {
   live << "SELECT USRUID FROM T_USR WHERE USRUID IN " << uids
        << " AND ISUSRGR = 'N' AND DEL = 'N' AND USRID IS NOT '1'";
   const Uids deleted = live.list<std::int64_t>();
+  const AccessGroupHelper::Members before = AccessGroupHelper::membersAmong(connection, deleted);
 
   // Else a new user with the same id could open the menus of these terminals.
   constexpr int authentication = 0x20;
@@ -41,7 +43,7 @@ bool UserHelper::softDelete(Connection* connection, const Uids& uids) {
   columns.nextVersion("T_USR");
   Statement update(connection);
   update << "UPDATE T_USR SET " << columns << " WHERE USRUID IN " << deleted;
-  return transaction.finish(update.run());
+  return transaction.finish(update.run() && AccessGroupHelper::membersChanged(connection, deleted, before));
 }
 
 bool UserHelper::removeUsers(Connection* connection, const Ids& ids, const std::string& operatorId) {

@@ -2,6 +2,7 @@
 #include "data/device.h"
 #include "data/device_group.h"
 #include "data/user.h"
+#include "database/access_group_helper.h"
 #include "database/entity_row.h"
 #include "database/group_tree.h"
 #include "database/last_error.h"
@@ -68,7 +69,13 @@ bool replaceUsers(Connection* connection, const Ids& ids, UserGroup& group, cons
   Statement left(connection);
   left << "SELECT USRID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRGRUID <> " << root
        << " AND USRGRUID IN " << ids << " AND USRID NOT IN " << users;
-  return move(left.list<std::string>(), root) && move(users, ids.front());
+  const UserHelper::Ids leaving = left.list<std::string>();
+  UserHelper::Ids all = users;
+  all.insert(all.end(), leaving.begin(), leaving.end());
+  const Ids uids = UserHelper::uidsOf(connection, all);
+  const AccessGroupHelper::Members before = AccessGroupHelper::membersAmong(connection, uids);
+  return move(leaving, root) && move(users, ids.front()) &&
+         AccessGroupHelper::membersChanged(connection, uids, before);
 }
 
 // A move can change the access groups that reach the users below, and these are part of what a terminal keeps

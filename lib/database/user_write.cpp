@@ -5,6 +5,7 @@
 #include "data/access_group.h"
 #include "data/credentials.h"
 #include "data/date_time_util.h"
+#include "database/access_group_helper.h"
 #include "database/card_assignment.h"
 #include "database/entity_row.h"
 #include "database/last_error.h"
@@ -144,7 +145,7 @@ bool insertUser(Connection* connection, User& user) {
   const Uid uid = lastInsertId(connection);
   for (const auto& part : parts)
     if (!part.insert(connection, uid, user)) return false;
-  return insertCards(connection, uid, user);
+  return insertCards(connection, uid, user) && AccessGroupHelper::membersChanged(connection, {uid}, {});
 }
 
 // A list that is set takes the place of the stored one.
@@ -163,12 +164,15 @@ bool updateUsers(Connection* connection, const UserHelper::Uids& uids, User user
   const auto carried = [&](const data::Field& field) { return user.isSet(field.index); };
   const std::vector<data::Field>& fields = User::fields().rows();
   if (std::none_of(fields.begin(), fields.end(), carried)) return true;
+  const AccessGroupHelper::Members before = AccessGroupHelper::membersAmong(connection, uids);
   Columns columns = userColumns(user);
   columns.nextVersion("T_USR").set("UDTCNT", Sql{"UDTCNT + 1"});
   Statement update(connection);
   update << "UPDATE T_USR SET " << columns << " WHERE USRUID IN " << uids;
   return update.run() &&
-         std::all_of(uids.begin(), uids.end(), [&](Uid uid) { return replaceParts(connection, uid, user); });
+         std::all_of(uids.begin(), uids.end(),
+                     [&](Uid uid) { return replaceParts(connection, uid, user); }) &&
+         AccessGroupHelper::membersChanged(connection, uids, before);
 }
 
 void requireUserGroup(Connection* connection, const User& user) {

@@ -21,9 +21,10 @@ using quorvex::data::UserGroup;
 
 namespace {
 
-// Unless the site leaves that to the next general synchronisation.
+// Terminals that are not sent users learn with the access groups who may pass.
 void sendToTerminals(WebRequest& request) {
-  if (Configuration::instance().userSyncMethod() == 1) attach(request, TASK_SYNC_USER);
+  const bool withUsers = Configuration::instance().userSyncMethod() == 1;
+  attach(request, withUsers ? TASK_SYNC_USER : TASK_SYNC_ACCESS_GROUP);
 }
 
 // "*" stands for those that the search finds.

@@ -1,6 +1,10 @@
+#include <filesystem>
+
+#include "common/configuration.h"
 #include "database/access_group_helper.h"
 #include "database/access_level_helper.h"
 #include "database/door_helper.h"
+#include "database/user_group_helper.h"
 #include "database/user_helper.h"
 #include "support/store_test.h"
 
@@ -168,6 +172,51 @@ TEST_F(AccessStoreTest, MembersWhoComeOrGoChangeToo) {
   EXPECT_EQ(versions(), "4 4") << "the group still reaches both";
   ASSERT_TRUE(updateGroups({1}, R"({"users":[{"user_id":"8"}]})"));
   EXPECT_EQ(versions(), "5 4");
+}
+
+// Where terminals are sent no users, they learn with the groups who may pass.
+TEST_F(AccessStoreTest, GroupsChangeWithTheirMembers) {
+  const auto before = std::filesystem::current_path();
+  std::filesystem::current_path(folder.path());  // where the settings are kept
+  Configuration& settings = Configuration::instance();
+  ASSERT_TRUE(createGroup(R"({"name":"a"})") && createGroup(R"({"name":"b","user_groups":[{"id":"100"}]})") &&
+              createGroup(R"({"name":"c"})"));
+  const auto user = [](const char* json) { return data::fromJson<data::User>(parseJson(json)); };
+  // The groups that the change has given a new version.
+  const auto changed = [&](auto change) {
+    const auto last = (query() << "SELECT MAX(LSTMOD) FROM T_ACSGR").value<int>();
+    EXPECT_TRUE(change());
+    std::string groups;
+    for (int id : (query() << "SELECT ACSGRUID FROM T_ACSGR WHERE LSTMOD > " << last).list<int>())
+      groups += std::to_string(id) + " ";
+    return groups;
+  };
+  const auto enrol = [&] {
+    return UserHelper::enrollUser(
+        con, user(R"({"user_id":"9","user_group_id":{"id":"100"},"access_groups":[{"id":"1"}]})"));
+  };
+  const auto edit = [&](const char* json) {
+    return changed([&] { return UserHelper::editUsers(con, {"7", "9"}, user(json), ""); });
+  };
+  const auto moveToGuards = [&] {
+    return UserGroupHelper::updateUserGroups(
+        con, {100}, data::fromJson<data::UserGroup>(parseJson(R"({"users":[{"user_id":"7"}]})")), "");
+  };
+
+  EXPECT_EQ(changed(enrol), "") << "users carry their groups with them";
+  ASSERT_TRUE(UserHelper::removeUsers(con, {"9"}, ""));
+  settings.setUserSyncMethod(2);
+  EXPECT_EQ(changed(enrol), "1 2 ");
+  EXPECT_EQ(edit(R"({"access_groups":[{"id":"1"}]})"), "1 ") << "7 has joined";
+  EXPECT_EQ(edit(R"({"name":"Kim","access_groups":[{"id":"1"}]})"), "");
+  EXPECT_EQ(edit(R"({"access_groups":[{"id":"3"}]})"), "1 3 ");
+  EXPECT_EQ(edit(R"({"user_group_id":{"id":"1"}})"), "2 ") << "9 has left";
+  EXPECT_EQ(changed(moveToGuards), "2 ");
+  EXPECT_EQ(changed([&] { return UserHelper::removeUsers(con, {"9"}, ""); }), "3 ");
+  EXPECT_EQ(changed([&] { return UserGroupHelper::deleteUserGroups(con, {100}, ""); }), "2 3 ");
+
+  settings.setUserSyncMethod(1);
+  std::filesystem::current_path(before);
 }
 
 TEST_F(AccessStoreTest, NobodyIsInMoreThan16Groups) {

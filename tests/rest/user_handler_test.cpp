@@ -135,8 +135,13 @@ TEST_F(Users, AreDeleted) {
       {"GET /api/users/6", "", "201"},
   });
   EXPECT_EQ(stored("SELECT USRID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N'"), "1; 7; 8; 9");
+  connection()->execute(
+      "INSERT INTO T_ACSGR (ACSGRUID, NM) VALUES (1, 'Staff'); INSERT INTO T_ACSGRUSS (USRUID, ACSGRUID) "
+      "VALUES (109, 1)");
   quorvex::Configuration::instance().setUserSyncMethod(0);
-  EXPECT_EQ(send("DELETE /api/users", "", "8").task, nullptr);
+  expect({{"DELETE /api/users", "", "0 117 11a"}}, "8");
+  EXPECT_EQ(stored("SELECT LSTMOD FROM T_ACSGR"), "1")
+      << "terminals that know no users learn it with the group";
   EXPECT_EQ(stored("SELECT USRID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N'"), "1");
   EXPECT_EQ(trail(), "D User ids:{1}; D User ids:{5}; D User ids:{*}; D User ids:{all}")
       << "also by those who are gone";
