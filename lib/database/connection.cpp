@@ -3,7 +3,9 @@
 #include <sqlite3.h>
 
 #include <atomic>
+#include <chrono>
 #include <iostream>
+#include <thread>
 
 #include "common/logger.h"
 #include "database/database_exception.h"
@@ -15,6 +17,12 @@ namespace {
 constexpr int busyTimeoutMs = 60000;
 constexpr std::size_t mostIdleStatements = 300;
 constexpr char journalLimit[] = "journal_size_limit = 8000000";  // it keeps no more after a great change
+
+// The engine's own handler soon looks only every 100 ms, and misses the moments in which the lock is free.
+int waitForLock(void*, int times) {
+  std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  return times < busyTimeoutMs;
+}
 
 std::string codeName(int code) {
   static const char* const names[] = {
@@ -46,7 +54,7 @@ Database::Database(const std::string& path, const std::string& key) {
     sqlite3_close_v2(handle_);
     throw error;
   }
-  sqlite3_busy_timeout(handle_, busyTimeoutMs);
+  sqlite3_busy_handler(handle_, waitForLock, nullptr);
   if (!key.empty()) sqlite3_key(handle_, key.data(), static_cast<int>(key.size()));
   registerIdList(handle_);
 }

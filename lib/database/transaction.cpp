@@ -1,5 +1,7 @@
 #include "database/transaction.h"
 
+#include <chrono>
+#include <thread>
 #include <utility>
 
 #include "common/logger.h"
@@ -52,6 +54,11 @@ bool Transaction::finish(bool ok) {
   else
     connection_->commitTransaction(ok);
   return ok;
+}
+
+// Those who wait look every millisecond whether they can.
+void letOthersWrite(Connection* connection) {
+  if (!connection->inTransaction()) std::this_thread::sleep_for(std::chrono::milliseconds(2));
 }
 
 Snapshot::Snapshot(Connection* connection)

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <algorithm>
+#include <vector>
+
 namespace quorvex::database {
 
 class Connection;
@@ -24,6 +27,26 @@ class Transaction {
   const bool inner_;
   bool open_ = true;
 };
+
+// For a thread that writes for long, between two transactions. Nothing inside a caller's.
+void letOthersWrite(Connection* connection);
+
+// A change of many rows, in portions that are each a transaction, so that others can write in between. Ends
+// with the first portion that fails; those before it stay. Inside a caller's transaction all are parts of
+// that.
+//
+//   return inPortions(connection, ids, [&](const Ids& portion) { return remove(connection, portion); });
+template <class T, class Change>
+bool inPortions(Connection* connection, const std::vector<T>& rows, Change change) {
+  constexpr std::size_t most = 1000;
+  for (std::size_t begin = 0; begin < rows.size(); begin += most) {
+    if (begin > 0) letOthersWrite(connection);
+    const std::size_t end = std::min(begin + most, rows.size());
+    Transaction transaction(connection);
+    if (!transaction.finish(change(std::vector<T>(rows.begin() + begin, rows.begin() + end)))) return false;
+  }
+  return true;
+}
 
 // Several queries that see the database at one moment, whatever other threads write. Until it ends, the
 // thread must not write itself.

@@ -49,18 +49,19 @@ bool UserHelper::softDelete(Connection* connection, const Uids& uids) {
 bool UserHelper::removeUsers(Connection* connection, const Ids& ids, const std::string& operatorId) {
   const LastErrorHelper errors;
   if (ids.empty()) throw DatabaseException(65638);
-  Transaction transaction(connection);
-  Ids removed = getEditableUserIds(connection, ids, operatorId);
-  removed.erase(std::remove(removed.begin(), removed.end(), operatorId), removed.end());
-  return transaction.finish(softDelete(connection, uidsOf(connection, removed)));
+  return inPortions(connection, ids, [&](const Ids& portion) {
+    Ids removed = getEditableUserIds(connection, portion, operatorId);
+    removed.erase(std::remove(removed.begin(), removed.end(), operatorId), removed.end());
+    return softDelete(connection, uidsOf(connection, removed));
+  });
 }
 
 bool UserHelper::removeAllUsers(Connection* connection) {
   const LastErrorHelper errors;
-  Transaction transaction(connection);
   Statement all(connection);
   all << "SELECT USRUID FROM T_USR WHERE DEL = 'N' AND ISUSRGR = 'N'";
-  return transaction.finish(softDelete(connection, all.list<std::int64_t>()));
+  return inPortions(connection, all.list<std::int64_t>(),
+                    [&](const Uids& portion) { return softDelete(connection, portion); });
 }
 
 bool UserHelper::removeAllFingerprint(Connection* connection) {

@@ -33,7 +33,8 @@ class UserGroupHelper {
                                   const std::string& operatorId);
 
   // Deletes the groups with all users and groups below them, but for those who stay and the groups above
-  // them.
+  // them. Users go first, in portions: should one fail, those before it are gone, and terminals are to be
+  // told.
   static bool deleteUserGroups(Connection* connection, const Ids& ids, const std::string& operatorId);
   static bool deleteAllUserGroups(Connection* connection, const std::string& operatorId);  // the root stays
 

@@ -105,13 +105,22 @@ bool deleteGroups(Connection* connection, const Ids& ids) {
 
 // Users first. Groups that then have none left go too.
 bool deleteTrees(Connection* connection, const Ids& ids, const std::string& operatorId) {
-  Transaction transaction(connection);
   const Statement tree = below(connection, userGroupTree, ids);
-  Statement users(connection), used(connection), unused(connection);
-  users << "SELECT USRID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRGRUID IN " << tree;
-  const std::vector<std::string> userIds = users.list<std::string>();
-  if (!userIds.empty() && !UserHelper::removeUsers(connection, userIds, operatorId)) return false;
+  const auto usersAmong = [&](const Statement& condition) {
+    Statement users(connection);
+    users << "SELECT USRID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRGRUID IN " << tree << " AND "
+          << condition;
+    return users.list<std::string>();
+  };
+  // Between two portions a user may have moved elsewhere.
+  const auto removeThose = [&](const UserHelper::Ids& portion) {
+    const UserHelper::Ids users = usersAmong(Statement(connection) << "USRID IN " << portion);
+    return users.empty() || UserHelper::removeUsers(connection, users, operatorId);
+  };
+  if (!inPortions(connection, usersAmong(Statement(connection) << "1"), removeThose)) return false;
 
+  Transaction transaction(connection);
+  Statement used(connection), unused(connection);
   used << "SELECT DISTINCT USRGRUID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRGRUID IN " << tree;
   unused << "SELECT USRGRUID FROM T_USRGR WHERE PARENTUSRGRUID IS NOT NULL AND USRGRUID IN " << tree
          << " AND USRGRUID NOT IN " << above(connection, userGroupTree, used.list<Id>());

@@ -34,7 +34,8 @@ class UserHelper {
   // Gives users a new version, so that the terminals are sent them again.
   static bool updateModified(Connection* connection, const Uids& uids);
 
-  // Never deletes user "1", nor the operator himself.
+  // Never deletes user "1", nor the operator himself. Many users go in portions: should one fail, those
+  // before it are gone, and terminals are to be told.
   static bool removeUsers(Connection* connection, const Ids& ids, const std::string& operatorId);
   static bool removeAllUsers(Connection* connection);
   static bool removeAllFingerprint(Connection* connection);

@@ -101,10 +101,10 @@ constexpr int authentication = 0x20;  // with the operators of a terminal's menu
 
 void remove(WebRequest& request, const Ids& ids, const std::string& named) {
   requireUsers(ids);
+  sendToTerminals(request);  // when the store fails too: some may be gone by then
   require(UserHelper::removeUsers(connection(), ids, operatorOf(request)), 800);
   DeviceHandler::sendDueSettings(authentication);
   audit(request, AuditHelper::Deleted, "User", named);
-  sendToTerminals(request);
 }
 
 void deleteUser(WebRequest& request) {
@@ -117,10 +117,10 @@ void deleteUsers(WebRequest& request) {
   if (hasParameter(request, "id")) return remove(request, chosenUsers(request), getParameter(request, "id"));
   if (!PermissionHelper::havePermissionId(connection(), operatorOf(request), {1}))
     return remove(request, UserHelper::getUserIds(connection(), {}, 0), "all");
+  sendToTerminals(request);
   require(UserHelper::removeAllUsers(connection()), 800);
   DeviceHandler::sendDueSettings(authentication);
   audit(request, AuditHelper::Deleted, "User", "all");
-  sendToTerminals(request);
 }
 
 // The total is that of all users, whatever the query asks for.

@@ -190,6 +190,31 @@ TEST_F(UserStoreTest, DeletedUsersFreeTheirIdsAndTellTheTerminals) {
   EXPECT_THROW(UserHelper::removeUsers(con, {}, ""), DatabaseException);
 }
 
+// So that others can write in between.
+TEST_F(UserStoreTest, ManyUsersAreDeletedInPortions) {
+  con->execute(
+      "WITH N (I) AS (VALUES (1001) UNION ALL SELECT I + 1 FROM N WHERE I < 2200)"
+      " INSERT INTO T_USR (USRUID, USRID, USRGRUID) SELECT I, I, 101 FROM N;"
+      "INSERT INTO T_ACSGRUSS (USRUID, ACSGRUID) SELECT USRUID, 1 FROM T_USR WHERE USRUID > 1000;"
+      "CREATE TRIGGER FULL BEFORE UPDATE ON T_USR WHEN NEW.DEL = 'Y' AND OLD.USRID = '2100'"
+      " BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  const auto left = [&] {
+    return table(
+        "SELECT COUNT(*), (SELECT COUNT(*) FROM T_ACSGRUSS) FROM T_USR WHERE USRUID > 1000 AND "
+        "DEL = 'N'");
+  };
+  {
+    Transaction transaction(con);
+    EXPECT_FALSE(UserHelper::removeAllUsers(con));
+  }
+  EXPECT_EQ(left(), "1200 1200") << "a part of another change";
+  EXPECT_FALSE(UserHelper::removeAllUsers(con));
+  EXPECT_EQ(left(), "201 201");
+  con->execute("DROP TRIGGER FULL");
+  EXPECT_TRUE(UserHelper::removeAllUsers(con));
+  EXPECT_EQ(left(), "0 0");
+}
+
 TEST_F(UserStoreTest, ListsSearchSortAndPage) {
   for (int id = 10; id < 40; ++id) {
     const std::string text = std::to_string(id);

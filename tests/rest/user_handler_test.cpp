@@ -147,6 +147,12 @@ TEST_F(Users, AreDeleted) {
       << "also by those who are gone";
 }
 
+TEST_F(Users, AreTakenFromTerminalsThoughNotAllAreDeleted) {
+  connection()->execute(
+      "CREATE TRIGGER FULL BEFORE UPDATE ON T_USR BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  expect({{"DELETE /api/users/5", "", "800 119&"}, {"DELETE /api/users", "", "800 119&"}});
+}
+
 TEST_F(Users, AboveAnOperatorAreOutOfHisReach) {
   const std::string administrator = R"("permission": {"id": 1})";
   const char* const password =
