@@ -146,7 +146,7 @@ bool AccessLevelHelper::deleteAccessLevelDoor(Connection* connection, const Ids&
   held << "SELECT DISTINCT ACSLVLITMUID FROM T_ACSLVLITMDRS WHERE DRUID IN " << doors;
   const Ids items = held.list<std::int64_t>();
   leave << "DELETE FROM T_ACSLVLITMDRS WHERE DRUID IN " << doors;
-  if (!leave.run()) return false;
+  if (!doorsMoved(connection, doors) || !leave.run()) return false;
   for (const char* table : {"T_ACSLVLITMS", "T_ACSLVLITM"}) {
     Statement clear(connection);
     clear << "DELETE FROM " << Sql{table} << " WHERE ACSLVLITMUID IN " << items

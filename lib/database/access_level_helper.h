@@ -26,7 +26,8 @@ class AccessLevelHelper {
   static bool deleteAccessLevelDoor(Connection* connection, const Ids& doors);
   // Doors have come into these groups or left them.
   static bool doorGroupsChanged(Connection* connection, const Ids& doorGroups);
-  // Other terminals serve these doors now. They may know only their own doors of a level (keepServedDoors).
+  // Other terminals serve these doors now, or none. They may know only their own doors of a level
+  // (keepServedDoors).
   static bool doorsMoved(Connection* connection, const Ids& doors);
 
   // Terms are LIKE patterns, of which name or description must match one. A limit of 0 means all levels.

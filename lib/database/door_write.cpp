@@ -188,12 +188,13 @@ bool DoorHelper::devicesMove(Connection* connection, const Devices& devices) {
   Transaction transaction(connection);
   Statement read(connection), update(connection);
   read << "SELECT DRUID FROM T_DR WHERE INSDEVUID IN " << devices << " OR OUSDEVUID IN " << devices;
-  for (const auto& [door, terminal] : placesOf(connection, read.list<std::int64_t>()))
+  const Ids doors = read.list<std::int64_t>();
+  for (const auto& [door, terminal] : placesOf(connection, doors))
     if (!SyncHelper::insertRemovalJob(connection, door, terminal)) return false;
   update << "UPDATE T_DR SET " << Columns().nextVersion("T_DR")
          << " WHERE DRUID IN (SELECT DRUID FROM T_DRTRGACT WHERE OUPDEVID IN " << devices << ")";
   for (const char* device : deviceColumns) update << " OR " << Sql{device} << " IN " << devices;
-  return transaction.finish(update.run());
+  return transaction.finish(update.run() && AccessLevelHelper::doorsMoved(connection, doors));
 }
 
 bool DoorHelper::deleteDeviceInDoors(Connection* connection, const Devices& devices) {

@@ -56,9 +56,15 @@ void listDevices(WebRequest& request) {
   answerList(request, "Device", total, devices, masked, Keep);
 }
 
+// Doors go with their readers, and levels with many doors name to each terminal only its own.
+void synchroniseDoors() {
+  post(TASK_SYNC_ACCESS_LEVEL);
+  post(TASK_SYNC_DOOR);
+}
+
 // Their readers may open doors that are on no terminal yet, or on another one.
 void registerDevices(WebRequest& request) {
-  post(TASK_SYNC_DOOR);
+  synchroniseDoors();
   ptree parameter = request.json();
   if (!parameter.get_child_optional("DeviceCollection.rows"))
     parameter.put_child("DeviceCollection.rows", ptree()).push_back({"", request.json().get_child("Device")});
@@ -101,8 +107,7 @@ Devices change(WebRequest& request, const Ids& named) {
     putDevices(parameter, "DeviceCollection", ids);
     post(TASK_REGISTER_DEVICE, std::move(parameter));  // with the terminals that they hang on now
   }
-  // Doors go with their readers.
-  if (device.isSet(Device::_PARENT_DEVICE_ID) || device.isSet(Device::_SLAVE_DEVICES)) post(TASK_SYNC_DOOR);
+  if (device.isSet(Device::_PARENT_DEVICE_ID) || device.isSet(Device::_SLAVE_DEVICES)) synchroniseDoors();
   if (const auto mode = request.json().get_optional<int>("Device.rs485.mode"))
     setNotifyDeviceStatus(ids, *mode == slave);
   return ids;
@@ -236,7 +241,7 @@ void doNothing(WebRequest&) {}
 void DeviceHandler::deleteDevice(WebRequest& request, const std::vector<std::uint32_t>& ids) {
   requireRegistered(ids);
   require(DeviceHelper::removeDevices(connection(), ids), 800);
-  post(TASK_SYNC_DOOR);
+  synchroniseDoors();
   ptree parameter;
   putDevices(parameter, "DeviceCollection", ids);
   attach(request, TASK_UNREGISTER_DEVICE, std::move(parameter)).setSync(false);

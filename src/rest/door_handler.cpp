@@ -63,7 +63,7 @@ void remove(WebRequest& request, const Ids& ids) {
   const Numbers doors = existing(ids);
   require(!doors.empty(), 601);
   require(Store::deleteDoors(connection(), doors), 800);
-  attach(request, TASK_SYNC_DOOR);
+  synchroniseWithLevels(request);
 }
 
 void removeOne(WebRequest& request) {

@@ -144,8 +144,9 @@ TEST_F(Devices, AreToldWhatHasChanged) {
   EXPECT_EQ(valueOf("SELECT group_concat(DEVID || ' ' || IFNULL(STA, 0)) FROM T_DEV"), "10 0,11 0,12 1,20 0");
 
   check({{"PUT /api/devices/11", R"({"Device":{"parent_device_id":{"id":"20"}}})", 0}});
-  EXPECT_THAT(devices->tasks, testing::ElementsAre(
-                                  R"(111 {"DeviceCollection":{"total":"1","rows":[{"id":"11"}]}})", "11d {}"))
+  EXPECT_THAT(devices->tasks,
+              testing::ElementsAre(R"(111 {"DeviceCollection":{"total":"1","rows":[{"id":"11"}]}})", "11c {}",
+                                   "11d {}"))
       << "its door goes with it";
 }
 
@@ -201,7 +202,7 @@ TEST_F(Devices, LeaveWithTheirSlaves) {
 
   check(
       {{"DELETE /api/devices/10", "", 0, R"(112 {"DeviceCollection":{"total":"1","rows":[{"id":"10"}]}})"}});
-  EXPECT_THAT(devices->tasks, testing::ElementsAre(R"(11d {})"));
+  EXPECT_THAT(devices->tasks, testing::ElementsAre("11c {}", "11d {}"));
   EXPECT_EQ(valueOf("SELECT group_concat(DEVID) FROM T_DEV WHERE DEL = 'N'"), "20");
   EXPECT_EQ(valueOf("SELECT COUNT(*) FROM T_DR WHERE INSDEVUID IS NULL"), "1");
 

@@ -58,8 +58,8 @@ TEST_F(Doors, AreDeleted) {
       {"DELETE /api/doors", "", "601"},
       {"DELETE /api/doors?id=1+9", "", "601"},
       {"DELETE /api/doors?id=9+x", "", "1000"},
-      {"DELETE /api/doors/1", "", "0 11d"},
-      {"DELETE /api/doors?id=*&query=nothing", "", "0 11d"},
+      {"DELETE /api/doors/1", "", "0 11c 11d"},
+      {"DELETE /api/doors?id=*&query=nothing", "", "0 11c 11d"},
       {"DELETE /api/doors?id=*", "", "601"},
   });
   EXPECT_EQ(stored("SELECT count(*) FROM T_DR WHERE DEL = 'N'"), "0");

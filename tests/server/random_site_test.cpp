@@ -73,6 +73,7 @@ class KeepingTerminal {
     if (!rows) return;
     for (auto row = rows->begin(); row != rows->end();)
       row = records_.count(kind + row->second.get(id, "")) ? std::next(row) : rows->erase(row);
+    if (rows->empty()) record.erase(list);
   }
 
   TerminalSimulator::Options options() {
