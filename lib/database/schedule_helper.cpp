@@ -96,7 +96,8 @@ bool replaceHolidays(Connection* connection, std::int64_t id, Schedule& schedule
   std::int64_t index = 0;
   for (HolidaySchedule& holidays : schedule.getHolidayschedules()) {
     const std::int64_t group = holidays.getValueInt(HolidaySchedule::_HOLIDAY_GROUP_ID);
-    if (!group) return false;
+    if (!HolidayGroupHelper::stillExist(connection, group))
+      return LastError::refuse("There is no such holiday group.");
     Columns columns;
     columns.set("SCHUID", id).set("IDX", index++).set("HOLGRUID", group);
     if (!columns.insert(connection, "T_HOLSCH") ||

@@ -108,6 +108,7 @@ TEST_F(ScheduleStoreTest, ChangesReplaceWhatTheyCarryAndRaiseTheVersion) {
                   "FROM T_SCH WHERE SCHUID > 1"),
             "0 0 0 0 4 B");
   EXPECT_EQ(create(R"({"name":"D","holiday_schedules":[{}]})"), -1);
+  EXPECT_EQ(create(R"({"name":"D","holiday_schedules":[{"holiday_group_id":{"id":"9"}}]})"), -1);
 
   EXPECT_FALSE(update({}, "{}") || update({2, 1}, "{}") || ScheduleHelper::deleteSchedule(con, {2, 0}));
   ASSERT_TRUE(ScheduleHelper::deleteSchedule(con, {2}));
