@@ -178,7 +178,7 @@ std::vector<DeviceGroupPtr> DeviceGroupHelper::read(Connection* connection, cons
   const LastErrorHelper errors;
   Statement found = findGroups(connection, terms), order(connection), rows(connection);
   if (parent) found << " AND PARENTDEVGRUID = " << parent;
-  order << " ORDER BY DEVGRUID";
+  order << " ORDER BY NM, DEVGRUID";
   const Ids ids = page(found, order, offset, limit, total);
   rows << namedGroups << "G.DEVGRUID IN " << ids;
   return EntitiesById<DeviceGroup>("DEVGRUID", rows, groupOf).inOrder(ids);

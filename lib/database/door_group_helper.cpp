@@ -96,6 +96,7 @@ bool DoorGroupHelper::updateDoorGroups(Connection* connection, const Ids& ids, D
 
 bool DoorGroupHelper::deleteDoorGroups(Connection* connection, const Ids& ids) {
   const LastErrorHelper errors;
+  if (ids.empty()) return false;
   Transaction transaction(connection);
   const Statement groups = below(connection, doorGroupTree, ids);
   Statement doors(connection), update(connection);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "database/due_settings.h"
 #include "database/entity_row.h"
 #include "database/last_error.h"
 #include "database/transaction.h"
@@ -11,6 +12,14 @@ namespace quorvex::database {
 using data::WiegandFormat;
 
 namespace {
+
+constexpr int wiegandBlock = 0x2000;
+
+Statement devicesWith(Connection* connection, const WiegandHelper::Ids& formats) {
+  Statement devices(connection);
+  devices << "SELECT DEVUID FROM T_DEVWGD WHERE WGDFMUID IN " << formats;
+  return devices;
+}
 
 // All columns but the id, also those whose field is not set.
 Columns columnsOf(const WiegandFormat& format) {
@@ -31,16 +40,24 @@ bool WiegandHelper::insertWiegandFormat(Connection* connection, WiegandFormat& f
 
 bool WiegandHelper::updateWiegandFormat(Connection* connection, const WiegandFormat& format) {
   const LastErrorHelper errors;
-  Statement update(connection);
-  update << "UPDATE T_WGDFMT SET " << columnsOf(format)
-         << " WHERE WGDFMUID = " << cellOf(format, WiegandFormat::_FORMAT_ID);
-  return update.run();
+  const std::int64_t id = format.getValueInt(WiegandFormat::_FORMAT_ID);
+  Transaction transaction(connection);
+  Statement update(connection), users(connection);
+  update << "UPDATE T_WGDFMT SET " << columnsOf(format) << " WHERE WGDFMUID = " << id;
+  users << "DEVID IN (" << devicesWith(connection, {id}) << ")";
+  if (!update.run()) return false;
+  if (!update.changed()) return LastError::refuse("There is no such Wiegand format.");
+  return transaction.finish(addDueSettings(connection, users, wiegandBlock, ""));
 }
 
 bool WiegandHelper::deleteWiegandFormat(Connection* connection, const Ids& ids) {
   const LastErrorHelper errors;
   if (std::any_of(ids.begin(), ids.end(), isPredefined)) return false;
   Transaction transaction(connection);
+  // There is nothing left to send them.
+  for (const std::uint32_t device : devicesWith(connection, ids).list<std::uint32_t>())
+    if (!removeDueSettings(connection, device, wiegandBlock, getDueSettings(connection, device).edits))
+      return false;
   Statement settings(connection), formats(connection);
   settings << "DELETE FROM T_DEVWGD WHERE WGDFMUID IN " << ids;
   formats << "DELETE FROM T_WGDFMT WHERE WGDFMUID IN " << ids;

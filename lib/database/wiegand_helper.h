@@ -13,7 +13,7 @@ class WiegandHelper {
   static bool isPredefined(std::int64_t id) { return id >= 0 && id <= 3; }
 
   static bool insertWiegandFormat(Connection* connection, data::WiegandFormat& format);  // sets its id
-  // Clears what is not set.
+  // Clears what is not set. The devices that use the format still have to take it. False when there is none.
   static bool updateWiegandFormat(Connection* connection, const data::WiegandFormat& format);
   // With the Wiegand settings of the devices that use them. False when one is predefined.
   static bool deleteWiegandFormat(Connection* connection, const Ids& ids);

@@ -137,8 +137,14 @@ void updateDevices(WebRequest& request) {
   setConfig(request, ids, lan | rs485);
 }
 
+void remove(WebRequest& request, const Devices& ids) {
+  requireRegistered(ids);
+  require(DeviceHelper::removeDevices(connection(), ids), 800);
+  DeviceHandler::unregister(request, ids);
+}
+
 void removeDevice(WebRequest& request) {
-  DeviceHandler::deleteDevice(request, chosen(request, {request.id}, 1000));
+  remove(request, chosen(request, {request.id}, 1000));
   audit(request, AuditHelper::Deleted, "Device", request.id);
 }
 
@@ -146,7 +152,7 @@ void removeDevices(WebRequest& request) {
   const Ids named = getId(request);
   const Devices ids =
       named.empty() ? DeviceHelper::getDeviceIds(connection(), {}, 0) : chosen(request, named, 1000);
-  if (!named.empty() || !ids.empty()) DeviceHandler::deleteDevice(request, ids);
+  if (!named.empty() || !ids.empty()) remove(request, ids);
   audit(request, AuditHelper::Deleted, "Device", named.empty() ? "all" : getParameter(request, "id"));
 }
 
@@ -238,9 +244,7 @@ void doNothing(WebRequest&) {}
 
 }  // namespace
 
-void DeviceHandler::deleteDevice(WebRequest& request, const std::vector<std::uint32_t>& ids) {
-  requireRegistered(ids);
-  require(DeviceHelper::removeDevices(connection(), ids), 800);
+void DeviceHandler::unregister(WebRequest& request, const std::vector<std::uint32_t>& ids) {
   synchroniseDoors();
   ptree parameter;
   putDevices(parameter, "DeviceCollection", ids);

@@ -10,9 +10,9 @@ class DeviceHandler : public WebRequestHandler {
  public:
   void assignMapper() override;
 
-  // Deletes registered devices with their slaves and takes them out of all doors, or ends the operation. The
-  // request's task then takes leave of the terminals.
-  static void deleteDevice(WebRequest& request, const std::vector<std::uint32_t>& ids);
+  // After devices have been deleted: has terminals forget their doors, and the request's task take leave of
+  // them.
+  static void unregister(WebRequest& request, const std::vector<std::uint32_t>& ids);
 
   // After a change that no device was named for: sends the terminals these blocks of their settings, if they
   // still have to take them.

@@ -183,11 +183,14 @@ TEST_F(CardStoreTest, WiegandFormats) {
       parseJson(R"({"id":"2","name":"Own","description":"d","length":"40","parity_types":["1"]})"));
   ASSERT_TRUE(WiegandHelper::insertWiegandFormat(con, format));
   EXPECT_EQ(format.getValueInt(WiegandFormat::_FORMAT_ID), 4);
-  con->execute("INSERT INTO T_DEVWGD (DEVUID, WGDFMUID) VALUES (5, 4), (6, 0)");
+  con->execute(
+      "INSERT INTO T_DEV (DEVID, NM, DEVTYPUID) VALUES (6, 'Other', 1);"
+      "INSERT INTO T_DEVWGD (DEVUID, WGDFMUID) VALUES (5, 4), (6, 0)");
 
   WiegandFormat changed = data::fromJson<WiegandFormat>(parseJson(R"({"id":"4","length":"41"})"));
   ASSERT_TRUE(WiegandHelper::updateWiegandFormat(con, changed));
   EXPECT_EQ(table("SELECT NM, DSCR, LEN, PRTTYP1 FROM T_WGDFMT WHERE WGDFMUID = 4"), "- - 41 -");
+  EXPECT_EQ(table("SELECT DEVID FROM T_DEV WHERE CFGDUE = 8192"), "5") << "it still reads cards the old way";
   EXPECT_EQ(WiegandHelper::getWiegandFormat(con, 4).getValueInt(WiegandFormat::_FORMAT_LENGTH), 41);
   EXPECT_FALSE(WiegandHelper::getWiegandFormat(con, 5).isSet(WiegandFormat::_FORMAT_ID));
 
@@ -195,6 +198,7 @@ TEST_F(CardStoreTest, WiegandFormats) {
   EXPECT_EQ(WiegandHelper::getWiegandFormats(con).size(), 5u);
   ASSERT_TRUE(WiegandHelper::deleteWiegandFormat(con, {4}));
   EXPECT_EQ(table("SELECT DEVUID FROM T_DEVWGD"), "6");
+  EXPECT_EQ(table("SELECT SUM(CFGDUE) FROM T_DEV"), "0") << "nothing is left to send";
   EXPECT_EQ(WiegandHelper::getWiegandFormats(con).size(), 4u);
 }
 

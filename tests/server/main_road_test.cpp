@@ -15,6 +15,7 @@ using quorvex::ptree;
 using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
 // An operator has logged in and watches live events. He has registered two terminals: Gate, which the server
 // has found and dials, and Side, which calls the server. Gate has a door, Front.
@@ -136,6 +137,45 @@ std::vector<int> told(const TerminalSimulator& terminal) {
     if (command >= QX2_CMD_SET_USER && command <= QX2_CMD_DEL_APB_ZONE) commands.push_back(command);
   }
   return commands;
+}
+
+// A change of what access rules and settings refer to changes what terminals hold.
+TEST_F(MainRoad, TellsTerminalsOfGroups) {
+  ask("POST", "holiday_groups", R"({"HolidayGroup": {"name": "Feasts"}})");
+  EXPECT_THAT(sent(*side, QX2_CMD_SET_HOLIDAY_GROUP), HasSubstr(R"("id":"1")"));
+  ask("POST", "holiday_groups/1/holidays",
+      R"({"Holiday": {"name": "May Day", "repeat_interval": 3, "start_date": "2027-05-01T00:00:00.00Z"}})");
+  EXPECT_THAT(sent(*side, QX2_CMD_SET_HOLIDAY_GROUP), HasSubstr("2027-05-01"));
+
+  ask("POST", "door_groups", R"({"DoorGroup": {"name": "Cellar", "parent_id": {"id": 1}}})");
+  ask("POST", "access_levels",
+      R"({"AccessLevel": {"name": "Cellar", "access_level_items": [
+          {"door_group_id": {"id": 2}, "schedule_id": {"id": 1}}]}})");
+  EXPECT_THAT(sent(*side, QX2_CMD_SET_ACCESS_LEVEL),
+              AllOf(HasSubstr("access_level_items"), Not(HasSubstr("doors"))));
+  ask("PUT", "doors/1", R"({"Door": {"door_group_id": {"id": 2}}})");
+  EXPECT_THAT(sent(*side, QX2_CMD_SET_ACCESS_LEVEL), HasSubstr(R"("doors":[{"id":"1"}])"));
+
+  constexpr std::uint32_t wiegandBlock = 0x2000;
+  ask("POST", "setting/wiegand_formats", R"({"WiegandFormat": {"name": "Own", "length": 40}})");
+  ask("PUT", "devices/101", R"({"Device": {"wiegand": {"format_id": {"id": 4}}}})");
+  const auto length = [&] {
+    for (;;) {
+      const packet_ptr settings = gate->next(QX2_CMD_SET_CONFIG);
+      if (!settings) return 0;
+      if (QX2PayloadHeader::read(settings->payload()).mask == wiegandBlock)
+        return static_cast<int>(
+            readNumber<std::uint32_t>(settings->payload(), 2 * QX2PayloadHeader::SIZE + 12));
+    }
+  };
+  EXPECT_EQ(length(), 40);
+  ask("PUT", "setting/wiegand_formats/4", R"({"WiegandFormat": {"name": "Own", "length": 41}})");
+  EXPECT_EQ(length(), 41);
+
+  ask("DELETE", "door_groups/2");
+  EXPECT_TRUE(gate->next(QX2_CMD_DEL_DOOR));
+  ask("DELETE", "device_groups");
+  EXPECT_TRUE(gate->waitClosed() && side->waitClosed());
 }
 
 QX2Event eventAtGate(std::uint32_t index, const std::string& user, std::uint16_t code) {

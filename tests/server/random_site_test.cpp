@@ -8,7 +8,9 @@
 #include "rest/access_group_handler.h"
 #include "rest/access_level_handler.h"
 #include "rest/device_handler.h"
+#include "rest/door_group_handler.h"
 #include "rest/door_handler.h"
+#include "rest/holiday_group_handler.h"
 #include "rest/requests.h"
 #include "rest/schedule_handler.h"
 #include "rest/sync_handler.h"
@@ -62,6 +64,8 @@ class KeepingTerminal {
       keepHeld(record, "access_groups", "id", "64 ");
       keepHeld(record, "access_levels", "id", "66 ");
       keepHeld(record, "access_level_items", "schedule_id.id", "67 ");
+      keepHeld(record, "access_level_items", "doors..id", "80 ");
+      keepHeld(record, "holiday_schedules", "holiday_group_id.id", "68 ");
       texts[id] = quorvex::writeJson(record, false);
     }
     return texts;
@@ -154,6 +158,8 @@ class RandomSite : public DeviceSite {
     dispatcher_.registerHandler(std::make_unique<UserHandler>());
     dispatcher_.registerHandler(std::make_unique<DeviceHandler>());
     dispatcher_.registerHandler(std::make_unique<DoorHandler>());
+    dispatcher_.registerHandler(std::make_unique<DoorGroupHandler>());
+    dispatcher_.registerHandler(std::make_unique<HolidayGroupHandler>());
     dispatcher_.registerHandler(std::make_unique<ScheduleHandler>());
     dispatcher_.registerHandler(std::make_unique<AccessGroupHandler>());
     dispatcher_.registerHandler(std::make_unique<AccessLevelHandler>());
@@ -174,6 +180,7 @@ class RandomSite : public DeviceSite {
   void changeSomething();
   void changeDoor(const std::string& id);
   void changeReader();
+  void changeGroup(const std::string& name);
   bool waitUntilAllAreUpToDate();
 
   std::string any(int count) { return std::to_string(1 + dice_(count)); }
@@ -192,7 +199,7 @@ class RandomSite : public DeviceSite {
 void RandomSite::changeDoor(const std::string& id) {
   const std::string device = ref(dice_(2) ? terminal() : reader());
   const std::string door = R"({"Door": {"name": "door )" + std::to_string(dice_(1000000)) +
-                           R"(", "door_group_id": {"id": 1}, "entry_device_id": )" + device +
+                           R"(", "door_group_id": )" + ref(any(3)) + R"(, "entry_device_id": )" + device +
                            R"(, "relay_output_id": {"device_id": )" + device + R"(, "relay_index": 0}}})";
   id.empty() ? send("POST /api/doors", door) : send("PUT /api/doors/" + id, door);
 }
@@ -205,6 +212,30 @@ void RandomSite::changeReader() {
                                 R"(", "device_type_id": {"id": 1}, "rs485": {"mode": 2}, )" + master + "}}");
 }
 
+// Of doors or of holidays.
+void RandomSite::changeGroup(const std::string& name) {
+  const std::string holidays = "/api/holiday_groups/" + any(5);
+  switch (dice_(6)) {
+    case 0:
+      send("POST /api/door_groups", R"({"DoorGroup": {"parent_id": {"id": 1}, )" + name + "}}");
+      break;
+    case 1:
+      send("DELETE /api/door_groups/" + std::to_string(2 + dice_(3)));
+      break;
+    case 2:
+      send("POST /api/holiday_groups", R"({"HolidayGroup": {"holidays": [{}], )" + name + "}}");
+      break;
+    case 3:
+      send("POST " + holidays + "/holidays", R"({"Holiday": {"repeat_interval": 3, )" + name + "}}");
+      break;
+    case 4:
+      send("DELETE " + holidays + "/holidays?id=0");
+      break;
+    default:
+      send("DELETE " + holidays);
+  }
+}
+
 void RandomSite::changeSomething() {
   const std::string name = R"("name": "name )" + std::to_string(dice_(1000000)) + R"(")";
   const std::string user = std::to_string(100 + dice_(40));
@@ -213,12 +244,16 @@ void RandomSite::changeSomething() {
   };
   const std::string groups = R"("access_groups": [)" + ref(any(9)) + "]";
   const std::string levels = R"("access_levels": [)" + ref(any(9)) + "]";
+  const std::string doors =
+      dice_(2) ? R"("doors": [)" + ref(any(9)) + "]" : R"("door_group_id": )" + ref(any(4));
   const std::string items =
-      R"("access_level_items": [{"doors": [)" + ref(any(9)) + R"(], "schedule_id": )" + ref(any(9)) + "}]";
-  const std::string hours = R"("use_daily_iteration": false, "daily_schedules": [{"day_index": )" + any(6) +
-                            R"(, "time_segments": [{"start_time": 480, "end_time": 1080}]}])";
+      R"("access_level_items": [{)" + doors + R"(, "schedule_id": )" + ref(any(9)) + "}]";
+  const std::string hours =
+      R"("use_daily_iteration": false, "daily_schedules": [{"day_index": )" + any(6) +
+      R"(, "time_segments": [{"start_time": 480, "end_time": 1080}]}])" +
+      (dice_(2) ? R"(, "holiday_schedules": [{"holiday_group_id": )" + ref(any(5)) + "}]" : "");
   const std::string one = R"({"DeviceCollection": {"rows": [)" + ref(terminal()) + "]}}";
-  switch (dice_(26)) {
+  switch (dice_(30)) {
     case 0:
     case 1:
     case 2:
@@ -280,6 +315,12 @@ void RandomSite::changeSomething() {
     case 23:
     case 24:
       changeReader();
+      break;
+    case 25:
+    case 26:
+    case 27:
+    case 28:
+      changeGroup(name);
       break;
     default:
       send("DELETE /api/devices/" + terminal() + "/reset_ac?mask=" + any(63));

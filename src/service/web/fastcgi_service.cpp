@@ -15,16 +15,21 @@
 #include "rest/access_group_handler.h"
 #include "rest/access_level_handler.h"
 #include "rest/card_handler.h"
+#include "rest/device_group_handler.h"
 #include "rest/device_handler.h"
 #include "rest/device_search_handler.h"
+#include "rest/door_group_handler.h"
 #include "rest/door_handler.h"
 #include "rest/event_handler.h"
+#include "rest/holiday_group_handler.h"
+#include "rest/log_config_handler.h"
 #include "rest/resource.h"
 #include "rest/schedule_handler.h"
 #include "rest/session_handler.h"
 #include "rest/sync_handler.h"
 #include "rest/user_handler.h"
 #include "rest/web_session.h"
+#include "rest/wiegand_format_handler.h"
 #include "service/service_manager.h"
 
 using quorvex::Configuration;
@@ -206,6 +211,11 @@ void FastcgiService::registerRequestHandlers() {
   dispatcher_.registerHandler(std::make_unique<ScheduleHandler>());
   dispatcher_.registerHandler(std::make_unique<AccessGroupHandler>());
   dispatcher_.registerHandler(std::make_unique<AccessLevelHandler>());
+  dispatcher_.registerHandler(std::make_unique<HolidayGroupHandler>());
+  dispatcher_.registerHandler(std::make_unique<DoorGroupHandler>());
+  dispatcher_.registerHandler(std::make_unique<DeviceGroupHandler>());
+  dispatcher_.registerHandler(std::make_unique<WiegandFormatHandler>());
+  dispatcher_.registerHandler(std::make_unique<LogConfigHandler>());
   dispatcher_.registerHandler(std::make_unique<PendingRequestHandler>(*this));  // last
 }
 
