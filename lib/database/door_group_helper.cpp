@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "data/date_time_util.h"
 #include "database/door_helper.h"
@@ -128,8 +129,14 @@ std::vector<DoorGroupPtr> DoorGroupHelper::getDoorGroups(Connection* connection,
   Statement tree(connection);
   tree << "SELECT * FROM V_DR WHERE " << matches(connection, terms, {"NM"}, Any) << " ORDER BY PATH";
   if (limit) tree << " LIMIT " << limit << " OFFSET " << offset;
-  const std::vector<DoorGroupPtr> groups = linked(tree);
+  std::vector<DoorGroupPtr> groups = linked(tree);
   total = static_cast<int>(groups.size());
+  const std::vector<std::int64_t> ids = idsOf(groups);
+  const std::set<std::int64_t> listed(ids.begin(), ids.end());
+  const auto hasParent = [&](const DoorGroupPtr& group) {
+    return listed.count(group->getValueInt(DoorGroup::_PARENT_ID)) != 0;
+  };
+  groups.erase(std::remove_if(groups.begin(), groups.end(), hasParent), groups.end());
   return groups;
 }
 

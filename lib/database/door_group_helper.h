@@ -22,8 +22,8 @@ class DoorGroupHelper {
   static bool isExistDoorGroup(Connection* connection, std::int64_t id);
   // The group with all groups and doors below it. Null when there is none.
   static data::DoorGroupPtr getDoorGroups(Connection* connection, std::int64_t id);
-  // A page of the tree: groups and doors in the order of their paths whose name matches one of the terms. All
-  // groups of the page are listed, and those whose parent is there too also stand below it, as do the doors.
+  // A page of the tree: groups and doors in the order of their paths whose name matches one of the terms.
+  // What has its parent on the page stands below it alone. The total counts all groups of the page.
   static std::vector<data::DoorGroupPtr> getDoorGroups(Connection* connection, const Terms& terms,
                                                        unsigned offset, unsigned limit, int& total);
   static Ids getDoorGroupIds(Connection* connection, const Terms& terms);  // without the root

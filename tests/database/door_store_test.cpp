@@ -345,8 +345,12 @@ TEST_F(DoorStoreTest, GroupsFormATree) {
       R"("door_groups":[{"id":"4","name":"Room","parent_id":{"id":"2","name":"Floor_1"},"depth":"3",)"
       R"("doors":[{"id":"1","name":"A","status":"0"}]}]})");
   int total = 0;
-  EXPECT_EQ(DoorGroupHelper::getDoorGroups(con, {}, 0, 0, total).front()->getDoorGroups().size(), 1u);
+  const auto all = DoorGroupHelper::getDoorGroups(con, {}, 0, 0, total);
+  ASSERT_EQ(all.size(), 1u);
+  EXPECT_EQ(all[0]->getDoorGroups().size(), 1u);
   EXPECT_EQ(total, 4);
+  EXPECT_EQ(DoorGroupHelper::getDoorGroups(con, {"%Floor-1%", "%Room%"}, 0, 0, total).size(), 2u)
+      << "what stands between them is not on the page";
   EXPECT_EQ(DoorGroupHelper::getDoorGroupIds(con, {"%o%"}), (DoorHelper::Ids{2, 3, 4}));
 
   ASSERT_EQ(updateGroups({2}, R"({"parent_id":{"id":"1"}})"), 1);
