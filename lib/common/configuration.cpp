@@ -3,6 +3,9 @@
 #include <arpa/inet.h>
 #include <ifaddrs.h>
 #include <net/if.h>
+#include <netdb.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -41,6 +44,23 @@ bool isAddress(const std::string& text) {
   return inet_pton(AF_INET, text.c_str(), &address) == 1 || inet_pton(AF_INET6, text.c_str(), &address) == 1;
 }
 
+// An empty address stands for all.
+bool canBind(const std::string& address, const std::string& port) {
+  addrinfo hints{}, *found = nullptr;
+  hints.ai_flags = AI_PASSIVE | AI_NUMERICHOST | AI_NUMERICSERV;
+  hints.ai_family = address.empty() ? AF_INET : AF_UNSPEC;
+  hints.ai_socktype = SOCK_STREAM;
+  if (getaddrinfo(address.empty() ? nullptr : address.c_str(), port.c_str(), &hints, &found) != 0)
+    return false;
+  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> target(found, freeaddrinfo);
+  const int socket = ::socket(target->ai_family, target->ai_socktype | SOCK_CLOEXEC, 0);
+  const int on = 1;  // links that have ended keep a port for a minute
+  const bool bound = setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) == 0 &&
+                     bind(socket, target->ai_addr, target->ai_addrlen) == 0;
+  if (socket >= 0) close(socket);
+  return bound;
+}
+
 // A file that is there but cannot be read is kept under another name, because the defaults take its place.
 bool read(const std::string& file, ptree& tree, const char* failure) {
   try {
@@ -67,14 +87,14 @@ struct Configuration::Setting {
   const char* dflt;
   Where where;                      // whether a browser may set it and whether it stands in a fresh file
   std::optional<Range> range = {};  // of a whole number
-  std::atomic<bool> Configuration::*changed = nullptr;
+  bool (Configuration::*works)(const std::string& value) const = nullptr;  // asked before a browser sets it
 };
 
 const Configuration::Setting Configuration::settings[] = {
     {"session_timeout", "3600", both, fromZero},
     {"restore_connection_timeout", "60", fresh, any},
     {"keep_alive_timeout", "60", fresh, any},
-    {"server_port", "51212", both, Range{0, 65535}},
+    {"server_port", "51212", both, Range{0, 65535}, &Configuration::canListenOn},
     {"database_con_string", "db/quorvex2.db", fresh},
     {"firmware_dir", "firmware", fresh},
     {"resource_dir", "resource", fresh},
@@ -84,13 +104,13 @@ const Configuration::Setting Configuration::settings[] = {
     {"check_duplicate_id_at_devices", "0", both, zeroOrOne},
     {"automatic_server_upgrade", "1", both, zeroOrOne},
     {"upgrade_when", "0", both, Range{0, 0}},
-    {"fingerprint_format", "0", both, Range{0, 2}, &Configuration::fingerprintFormatChanged_},
-    {"https.use_ssl", "0", both, any, &Configuration::webProtocolChanged_},
+    {"fingerprint_format", "0", both, Range{0, 2}},
+    {"https.use_ssl", "0", both, any},
     {"http.port", "80", fresh},
     {"http.root_path", "html", fresh},
     {"date_format", "", browser},
     {"time_format", "", browser},
-    {"server_addr", "", browser, {}, &Configuration::serverAddressChanged_},
+    {"server_addr", "", browser, {}, &Configuration::canListenAt},
     {"sync_timeout", "60", nowhere, any},
     {"sync_access_group_timeout", "300", nowhere, any},
     {"backup_logtable_months", "2", nowhere, any},
@@ -100,7 +120,7 @@ const Configuration::Setting Configuration::settings[] = {
     {"https.ssl_addr", "", nowhere},
     {"enable_packet_encryption", "true", nowhere},
     {"enable_http_encryption", "true", nowhere},
-    {"enable_database_encryption", "false", nowhere, {}, &Configuration::databaseEncryptionChanged_},
+    {"enable_database_encryption", "false", nowhere},
     {"terminal_key", "", nowhere},
     {"terminal_pin_key", "", nowhere},
 };
@@ -137,7 +157,6 @@ bool Configuration::put(const Setting& setting, const T& wanted) {
     if (!std::strcmp(setting.key, "server_addr") && !wanted.empty() && !isAddress(wanted)) return false;
   }
   const std::lock_guard<std::mutex> lock(mutex_);
-  if (setting.changed) this->*setting.changed = wanted != value<T>(setting);
   tree_.put(path(setting.key), wanted);
   return true;
 }
@@ -168,6 +187,7 @@ bool Configuration::load() {
   }
   if (!found) setDefault();
   if (!csvFound) setDefaultUserCsvOption();
+  firstPort_ = serverPort();
   return found && csvFound;
 }
 
@@ -268,17 +288,45 @@ bool Configuration::setEnableDatabaseEncryption(bool on) {
   return save();
 }
 
-void Configuration::parse(const ptree& tree) {
+// Otherwise the next start would fail, and REST with it, so that nobody could take these back.
+bool Configuration::canListenAt(const std::string& address) const {
+  return canBind(address, "0");
+}
+
+bool Configuration::canListenOn(const std::string& port) const {
+  return port == std::to_string(firstPort_) || canBind("", port);
+}
+
+template <class T>
+bool Configuration::take(const Setting& setting, const ptree& tree) {
+  const auto wanted = tree.get_optional<T>(path(setting.key));
+  if (!wanted) return false;
+  ptree text;
+  text.put_value(*wanted);
+  if (setting.works && !(this->*setting.works)(text.data())) {
+    log(Warning, "SYS") << "the server could not listen with the new " << setting.key;
+    return false;
+  }
+  return put(setting, *wanted);
+}
+
+bool Configuration::parse(const ptree& tree) {
+  const ptree before = copy();
   bool changed = false;
+  for (const Setting& setting : settings)
+    if (setting.where & browser)
+      changed |= setting.range ? take<int>(setting, tree) : take<std::string>(setting, tree);
+  if (!changed || save()) return true;
+  takeBack(before);
+  return false;
+}
+
+void Configuration::takeBack(const ptree& before) {
+  const std::lock_guard<std::mutex> lock(mutex_);
   for (const Setting& setting : settings) {
     if (!(setting.where & browser)) continue;
-    if (!setting.range) {
-      if (const auto text = tree.get_optional<std::string>(path(setting.key))) changed |= put(setting, *text);
-    } else if (const auto number = tree.get_optional<int>(path(setting.key))) {
-      changed |= put(setting, *number);
-    }
+    tree_.put(path(setting.key), before.get(path(setting.key), setting.dflt));
   }
-  if (changed) save();
 }
 
 ptree Configuration::config() const {

@@ -89,24 +89,16 @@ class Configuration {
   // False when the file could not be written: the next start would then open the database the old way.
   bool setEnableDatabaseEncryption(bool on);
 
-  // Takes over what a browser may set and leaves out the rest; refused values are dropped.
-  void parse(const ptree& tree);
+  // Takes over what a browser may set and leaves out the rest. Refused values are dropped, and so are an
+  // address and a port on which the next start could not listen. False when the file could not be written:
+  // everything is then as it was.
+  bool parse(const ptree& tree);
 
   // All settings but the terminals' keys, with the addresses of this board, for the browser.
   ptree config() const;
 
   // Rows of "ip" and "version" ("v4"), without the loopback.
   static ptree getServerIpList();
-
-  // Whether the last setter call for it changed the value.
-  bool serverAddressChanged() const { return serverAddressChanged_; }
-  bool webProtocolChanged() const { return webProtocolChanged_; }
-  bool fingerprintFormatChanged() const { return fingerprintFormatChanged_; }
-  bool databaseEncryptionChanged() const { return databaseEncryptionChanged_; }
-  void resetServerAddressChanged() { serverAddressChanged_ = false; }
-  void resetWebProtocolChanged() { webProtocolChanged_ = false; }
-  void resetFingerprintFormatChanged() { fingerprintFormatChanged_ = false; }
-  void resetDatabaseEncryptionChanged() { databaseEncryptionChanged_ = false; }
 
   // The flag that ends the process. A signal handler may raise it.
   static void stopServer(bool stop) { stop_ = stop; }
@@ -126,9 +118,14 @@ class Configuration {
   bool set(const char* key, const T& wanted);
   template <class T>
   bool put(const Setting& setting, const T& wanted);  // without writing the file
+  template <class T>
+  bool take(const Setting& setting, const ptree& tree);  // from a browser
+  void takeBack(const ptree& before);
 
   crypto::keys::KeyArray secret(const char* key, const crypto::keys::KeyArray& builtIn) const;
   ptree copy() const;
+  bool canListenAt(const std::string& address) const;
+  bool canListenOn(const std::string& port) const;
   bool save();
   void setDefault();
   void setDefaultUserCsvOption();
@@ -136,12 +133,9 @@ class Configuration {
   mutable std::mutex mutex_;  // guards both trees; never held while a file is written
   ptree tree_;
   ptree csvOption_;
+  int firstPort_ = 0;   // on which this process itself listens
   std::mutex writing_;  // one writer of "system.conf" at a time, so that the latest settings are written last
 
-  std::atomic<bool> serverAddressChanged_{false};
-  std::atomic<bool> webProtocolChanged_{false};
-  std::atomic<bool> fingerprintFormatChanged_{false};
-  std::atomic<bool> databaseEncryptionChanged_{false};
   static inline std::atomic<bool> stop_{false};
 };
 

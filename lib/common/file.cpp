@@ -27,6 +27,11 @@ void writeAll(int file, const std::string& text, const std::string& path) {
 
 }  // namespace
 
+bool isPlainName(const std::string& name) {
+  static const std::string separators("/\\\0", 3);
+  return !name.empty() && name != "." && name != ".." && name.find_first_of(separators) == std::string::npos;
+}
+
 std::string readFile(const std::string& path) {
   std::ifstream in(path, std::ios::binary);
   if (!in) fail("cannot read", path);

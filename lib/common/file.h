@@ -6,6 +6,9 @@
 
 namespace quorvex {
 
+// Whether it names a file in the folder that it is put behind, and nothing outside it.
+bool isPlainName(const std::string& name);
+
 // Both throw std::runtime_error with the path and the system's reason.
 std::string readFile(const std::string& path);
 

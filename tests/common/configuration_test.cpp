@@ -1,7 +1,9 @@
 #include "common/configuration.h"
 
 #include <gmock/gmock.h>
+#include <netinet/in.h>
 #include <signal.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -156,36 +158,11 @@ TEST_F(ConfigurationTest, ValuesInTheFileThatMakeNoSenseReadAsDefaults) {
   }
 }
 
-TEST_F(ConfigurationTest, FlagsTellWhatTheLastSetterChanged) {
-  Configuration configuration;
-  configuration.setFingerprintFormat(0);
-  configuration.setUseSSL(0);
-  configuration.setServerAddress("");
-  configuration.setEnableDatabaseEncryption(false);
-  EXPECT_FALSE(configuration.fingerprintFormatChanged() || configuration.webProtocolChanged() ||
-               configuration.serverAddressChanged() || configuration.databaseEncryptionChanged());
-
-  configuration.setFingerprintFormat(2);
-  configuration.setUseSSL(1);
-  configuration.setServerAddress("10.0.0.7");
-  configuration.setEnableDatabaseEncryption(true);
-  configuration.setEnableDatabaseEncryption(true);
-  EXPECT_TRUE(configuration.fingerprintFormatChanged() && configuration.webProtocolChanged() &&
-              configuration.serverAddressChanged() && configuration.databaseEncryptionChanged());
-
-  configuration.setFingerprintFormat(3);  // refused
-  EXPECT_TRUE(configuration.fingerprintFormatChanged());
-  configuration.setFingerprintFormat(2);
-  EXPECT_FALSE(configuration.fingerprintFormatChanged());
-  configuration.resetServerAddressChanged();
-  EXPECT_FALSE(configuration.serverAddressChanged());
-}
-
 TEST_F(ConfigurationTest, ABrowserSetsOnlyWhatItMay) {
   Configuration configuration;
   configuration.load();
   configuration.parse(parseJson(R"({"Quorvex": {
-      "session_timeout": 600, "server_port": "70000", "user_sync_method": "x", "server_addr": "10.0.0.7",
+      "session_timeout": 600, "server_port": "70000", "user_sync_method": "x", "server_addr": "127.0.0.7",
       "date_format": "yyyy", "https": {"use_ssl": "1"}, "database_con_string": "/etc/passwd",
       "terminal_key": "1234567890123456789012345678901", "enable_http_encryption": "false", "new": "1"}})"));
   Configuration next;
@@ -193,14 +170,44 @@ TEST_F(ConfigurationTest, ABrowserSetsOnlyWhatItMay) {
   EXPECT_EQ(next.sessionTimeout(), 600);
   EXPECT_EQ(next.serverPort(), 51212);
   EXPECT_EQ(next.userSyncMethod(), 1);
-  EXPECT_EQ(next.serverAddress(), "10.0.0.7");
+  EXPECT_EQ(next.serverAddress(), "127.0.0.7");
   EXPECT_EQ(next.dateFormat(), "yyyy");
   EXPECT_EQ(next.getUseSSL(), 1);
   EXPECT_EQ(next.databaseConnectionString(), "db/quorvex2.db");
   EXPECT_EQ(next.terminalKey(), Crypto::DEFAULT_COMMUNICATION_ENC_KEY);
   EXPECT_TRUE(next.isHttpEncryptionEnabled());
   EXPECT_FALSE(next.config().get_child_optional("Quorvex.new"));
-  EXPECT_TRUE(configuration.webProtocolChanged());
+}
+
+TEST_F(ConfigurationTest, ABrowserSetsNoAddressAndPortThatKeepTheNextStartFromListening) {
+  const int other = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(other, reinterpret_cast<sockaddr*>(&address), size), 0);
+  ASSERT_EQ(listen(other, 1), 0);
+  getsockname(other, reinterpret_cast<sockaddr*>(&address), &size);
+  const string taken = std::to_string(ntohs(address.sin_port));
+
+  Configuration configuration;
+  configuration.load();
+  const auto set = [&](const string& key, const string& value) {
+    EXPECT_TRUE(configuration.parse(parseJson(R"({"Quorvex": {")" + key + R"(": ")" + value + R"("}})")));
+    return configuration.config().get("Quorvex." + key, "");
+  };
+  EXPECT_EQ(set("server_port", taken), "51212");
+  EXPECT_EQ(set("server_addr", "192.0.2.1"), "");  // of another board
+  EXPECT_EQ(set("server_addr", "127.0.0.1"), "127.0.0.1");
+  EXPECT_EQ(set("server_addr", "0.0.0.0"), "0.0.0.0");
+  EXPECT_EQ(set("server_addr", ""), "");
+
+  // This process listens on the port of its start, which can therefore be set again.
+  write("system.conf", R"({"Quorvex": {"server_port": ")" + taken + R"("}})");
+  configuration.load();
+  EXPECT_EQ(set("server_port", "0"), "0");
+  EXPECT_EQ(set("server_port", taken), taken);
+  close(other);
 }
 
 TEST_F(ConfigurationTest, TheKeysOfTerminalsStayOnTheBoard) {
@@ -243,6 +250,12 @@ TEST_F(ConfigurationTest, ASettingThatCannotBeWrittenHoldsUntilTheEnd) {
   EXPECT_TRUE(configuration.setServerPort(4000));
   EXPECT_EQ(configuration.serverPort(), 4000);
   EXPECT_FALSE(configuration.setEnableDatabaseEncryption(true));
+  // A browser is told instead, and everything is as before.
+  EXPECT_FALSE(configuration.parse(
+      parseJson(R"({"Quorvex": {"session_timeout": 5, "fingerprint_format": 2, "date_format": "yyyy"}})")));
+  EXPECT_EQ(configuration.sessionTimeout(), 3600);
+  EXPECT_EQ(configuration.dateFormat(), "");
+  EXPECT_EQ(configuration.serverPort(), 4000);
   Configuration next;
   next.load();
   EXPECT_EQ(next.serverPort(), 51212);

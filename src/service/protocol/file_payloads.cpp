@@ -3,6 +3,7 @@
 
 #include "common/configuration.h"
 #include "common/crypto/encoding.h"
+#include "common/file.h"
 #include "common/logger.h"
 #include "service/protocol/payloads.h"
 
@@ -17,16 +18,11 @@ struct FileKind {
 constexpr FileKind firmware = {"firmware", "FmTg"};
 constexpr FileKind resource = {"resource", "RsRc"};
 
-// The name comes from a browser and must not lead out of the directory.
-bool isPlainName(const std::string& name) {
-  return !name.empty() && name != "." && name != ".." && name.find_first_of("/\\") == std::string::npos;
-}
-
 bool writeFile(packet& frame, const FileKind& kind, const std::string& directory, const ptree& tree) {
   const auto name = tree.get<std::string>("filename", "");
   const std::string path = directory + "/" + name;
   std::error_code error;
-  if (!isPlainName(name) || !std::filesystem::is_regular_file(path, error)) {
+  if (!quorvex::isPlainName(name) || !std::filesystem::is_regular_file(path, error)) {
     log(Error, "SYS") << "no such " << kind.name << " file: " << path;
     return false;
   }
