@@ -6,6 +6,7 @@
 #include "database/due_settings.h"
 #include "database/masked_device.h"
 #include "database/sync_helper.h"
+#include "rest/report.h"
 #include "rest/resource.h"
 
 using namespace rest;
@@ -47,8 +48,7 @@ void validate(Device& device, const Devices& ids) {
 
 // --- Registration and settings
 
-void listDevices(WebRequest& request) {
-  const ListQuery query = getListQuery(request);
+void listDevices(WebRequest& request, const ListQuery& query) {
   int total = 0;
   const auto devices = DeviceHelper::getDevices(connection(), query.terms, query.offset, query.limit,
                                                 query.group, query.orders, total);
@@ -158,12 +158,7 @@ void removeDevices(WebRequest& request) {
 
 // --- Commands
 
-// Passes the body on to the device service.
-Operation toDevices(int command) {
-  return [command](WebRequest& request) { attach(request, command); };
-}
-
-// The same for the device of the path.
+// Passes the body on with the device of the path.
 Operation toDevice(int command) {
   return [command](WebRequest& request) {
     ptree parameter = request.json();
@@ -262,19 +257,20 @@ void DeviceHandler::sendDueSettings(int blocks) {
 void DeviceHandler::assignMapper() {
   constexpr int clearAlarm = 0x4, lock = 0x1001, unlock = 0x1002;  // as in trigger actions
 
-  assign("/api/devices", {createDevices, listDevices, updateDevices, removeDevices});
+  assign("/api/devices", {createDevices, listOf(listDevices), updateDevices, removeDevices});
   assign("/api/devices/\\d+", {400, toDevice(TASK_GET_CONFIG), updateDevice, removeDevice});
   assign("/api/devices/search", {doNothing, doNothing, doNothing, doNothing});  // the list has a search
 
-  assign("/api/devices/waiting", {103, toDevices(TASK_GET_WAITING_DEVICES)});
+  assign("/api/devices/report", postOnly(reportOf(listDevices, "report/device_report_view.json")));
+  assign("/api/devices/waiting", {103, passOn(TASK_GET_WAITING_DEVICES)});
   assign("/api/devices/sync", {syncDevices});
-  assign("/api/devices/reset", {toDevices(TASK_RESET_DEVICE)});
-  assign("/api/devices/reset_config", {toDevices(TASK_RESET_DEVICE_CONFIG)});
+  assign("/api/devices/reset", {passOn(TASK_RESET_DEVICE)});
+  assign("/api/devices/reset_config", {passOn(TASK_RESET_DEVICE_CONFIG)});
   assign("/api/devices/factory_reset", {factoryReset});
   assign("/api/devices/lock", {runAction(lock)});
   assign("/api/devices/unlock", {runAction(unlock)});
   assign("/api/devices/clear_alarm", {runAction(clearAlarm)});
-  assign("/api/firmwares/update", {toDevices(TASK_UPDATE_FIRMWARE)});
+  assign("/api/firmwares/update", {passOn(TASK_UPDATE_FIRMWARE)});
   assign("/api/resources/update", {updateResource});
 
   assign("/api/devices/\\d+/connect", {toRegisteredDevice(TASK_CONNECT_DEVICE)});

@@ -2,6 +2,7 @@
 
 #include "data/door.h"
 #include "database/door_helper.h"
+#include "rest/report.h"
 #include "rest/resource.h"
 
 using namespace rest;
@@ -23,8 +24,7 @@ void create(WebRequest& request) {
       [](Door& door) { return Store::createDoor(connection(), door); }, synchroniseWithLevels);
 }
 
-void list(WebRequest& request) {
-  const ListQuery query = getListQuery(request);
+void list(WebRequest& request, const ListQuery& query) {
   int total = 0;
   const auto doors =
       Store::getDoors(connection(), query.terms, query.offset, query.limit, query.group, query.orders, total);
@@ -77,8 +77,9 @@ void removeMany(WebRequest& request) {
 }  // namespace
 
 void DoorHandler::assignMapper() {
-  assign("/api/doors", {create, list, updateMany, removeMany});
+  assign("/api/doors", {create, listOf(list), updateMany, removeMany});
   assign("/api/doors/\\d+", {103, show, updateOne, removeOne});
+  assign("/api/doors/report", {reportOf(list, "report/door_report_view.json")});
   assign("/api/doors/open", postTask(TASK_OPEN_DOOR));
   assign("/api/doors/lock", postTask(TASK_LOCK_DOOR));
   assign("/api/doors/unlock", postTask(TASK_UNLOCK_DOOR));

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <charconv>
 #include <climits>
-#include <optional>
 #include <sstream>
 
 #include "common/logger.h"
@@ -20,8 +19,6 @@ using quorvex::data::SortOrder;
 
 namespace rest {
 namespace {
-
-constexpr int mostRows = 20000;  // of a list, which has to fit into the memory
 
 Ids wordsOf(const std::string& text) {
   std::istringstream in(text);
@@ -78,6 +75,10 @@ const std::string& operatorOf(const WebRequest& request) {
   return request.session->userId();
 }
 
+Operation passOn(int command) {
+  return [command](WebRequest& request) { attach(request, command); };
+}
+
 Methods anyMethod(Operation operation) {
   return {operation, operation, operation, operation, operation};
 }
@@ -87,7 +88,7 @@ Methods postOnly(Operation operation) {
 }
 
 Methods postTask(int command) {
-  return postOnly([command](WebRequest& request) { attach(request, command); });
+  return postOnly(passOn(command));
 }
 
 std::string getIdFromUri(const WebRequest& request) {
@@ -162,12 +163,26 @@ ListQuery getListQuery(const WebRequest& request) {
   return query;
 }
 
-Query loadQuery(const WebRequest& request) {
+std::optional<Query> findQuery(const WebRequest& request, const char* root) {
   Query query;
-  require(IJSONSerializable::deserialize("Query", query, request.json()), 103);
+  if (!IJSONSerializable::deserialize(root, query, request.json())) return std::nullopt;
   if (query.getLimit() <= 0) query.setValue(Query::_OFFSET, 0);
   if (query.getLimit() <= 0 || query.getLimit() > mostRows) query.setValue(Query::_LIMIT, mostRows);
   return query;
+}
+
+Query loadQuery(const WebRequest& request) {
+  const auto query = findQuery(request);
+  require(query.has_value(), 103);
+  return *query;
+}
+
+Operation listOf(ListOperation list) {
+  return [list](WebRequest& request) { list(request, getListQuery(request)); };
+}
+
+Operation searchOf(SearchOperation search) {
+  return [search](WebRequest& request) { search(request, loadQuery(request)); };
 }
 
 void load(const ptree& body, const std::string& root, int emptyCode, IJSONSerializable& entity) {

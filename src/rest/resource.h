@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -30,8 +31,11 @@ void require(bool ok, int code);
 quorvex::database::Connection* connection();               // the calling thread's own
 const std::string& operatorOf(const WebRequest& request);  // the user id of whoever has logged in
 
-// A resource that does the same whatever the method is, one that takes POST alone, and one that passes its
-// body on to a service and the service's answer back.
+// Passes the body on to a service, and the service's answer back.
+Operation passOn(int command);
+
+// A resource that does the same whatever the method is, one that takes POST alone, and one that passes that
+// on.
 Methods anyMethod(Operation operation);
 Methods postOnly(Operation operation);
 Methods postTask(int command);
@@ -65,8 +69,10 @@ void requireAll(const Numbers& ids, Exists exists, int code);
 
 // --- Lists
 
-// What the parameters ask for, as the stores take it. What makes no sense counts as missing. A list never has
-// more than 20,000 rows: without a limit it has the first of them, whatever the offset is.
+constexpr int mostRows = 20000;  // of a list, which has to fit into the memory
+
+// What a list is asked for, as the stores take it. What makes no sense counts as missing. Without a limit it
+// has the first `mostRows` rows, whatever the offset is.
 struct ListQuery {
   std::vector<std::string> terms;  // LIKE patterns of the search words, with '/' as escape
   unsigned offset = 0;
@@ -74,10 +80,17 @@ struct ListQuery {
   std::int64_t group = 0;  // 0: all; -1, which no group has, for what is no number
   std::vector<quorvex::data::SortOrder> orders;
 };
-ListQuery getListQuery(const WebRequest& request);
+ListQuery getListQuery(const WebRequest& request);  // from the parameters
 
-// What the body of a search asks for, with the same limit. Without it the operation ends with 103.
-quorvex::data::Query loadQuery(const WebRequest& request);
+// What the body of a search asks for, with the same limit, if it has that object.
+std::optional<quorvex::data::Query> findQuery(const WebRequest& request, const char* root = "Query");
+quorvex::data::Query loadQuery(const WebRequest& request);  // without one the operation ends with 103
+
+// Lists and searches that are shown on pages and printed as reports.
+using ListOperation = void(WebRequest& request, const ListQuery& query);
+using SearchOperation = void(WebRequest& request, const quorvex::data::Query& query);
+Operation listOf(ListOperation list);
+Operation searchOf(SearchOperation search);
 
 // --- Bodies
 
@@ -136,20 +149,33 @@ const T& entityOf(const T& entity) {
 // Whether a list without rows has "rows" at all.
 enum EmptyRows { LeaveOut, Keep };
 
-// {"DoorCollection": {"total": ..., "rows": [...]}} from a list of entities or of pointers to them.
 template <class List, class Save = decltype(inFull)>
-void answerList(WebRequest& request, const std::string& root, std::size_t total, const List& list,
-                Save save = inFull, EmptyRows empty = LeaveOut) {
-  ptree reply;
-  ptree& collection = reply.put_child(root + "Collection", ptree());
-  collection.put("total", total);
-  ptree& rows = collection.put_child("rows", ptree());
+ptree toRows(const List& list, Save save = inFull, std::size_t most = mostRows) {
+  ptree rows;
   for (const auto& element : list) {
+    if (rows.size() == most) break;
     ptree& row = rows.push_back({"", ptree()})->second;
     save(entityOf(element), row);
     if (row.empty()) rows.pop_back();
   }
-  if (rows.empty() && empty == LeaveOut) collection.pop_back();
+  return rows;
+}
+
+// Adds "DoorCollection": {"total": ..., "rows": [...]} from a list of entities or of pointers to them.
+template <class List, class Save = decltype(inFull)>
+void putList(ptree& reply, const std::string& root, std::size_t total, const List& list, Save save = inFull,
+             EmptyRows empty = LeaveOut) {
+  ptree& collection = reply.put_child(root + "Collection", ptree());
+  collection.put("total", total);
+  ptree rows = toRows(list, save);
+  if (!rows.empty() || empty == Keep) collection.put_child("rows", ptree()).swap(rows);
+}
+
+template <class List, class Save = decltype(inFull)>
+void answerList(WebRequest& request, const std::string& root, std::size_t total, const List& list,
+                Save save = inFull, EmptyRows empty = LeaveOut) {
+  ptree reply;
+  putList(reply, root, total, list, save, empty);
   request.response.setJsonContent(std::move(reply));
 }
 

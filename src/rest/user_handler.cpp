@@ -1,21 +1,27 @@
 #include "rest/user_handler.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <filesystem>
 #include <mutex>
 #include <set>
 
 #include "common/configuration.h"
+#include "common/file.h"
 #include "data/card.h"
+#include "data/date_time_util.h"
 #include "data/user.h"
 #include "database/card_helper.h"
 #include "database/permission_helper.h"
 #include "database/user_helper.h"
 #include "rest/device_handler.h"
+#include "rest/report.h"
 #include "rest/resource.h"
 
 using namespace rest;
 using namespace quorvex::database;
 using quorvex::Configuration;
+using quorvex::data::DateTimeUtil;
 using quorvex::data::User;
 using quorvex::data::UserGroup;
 
@@ -62,8 +68,7 @@ void createUsers(WebRequest& request) {
       [](const User& user) { return UserHelper::enrollUser(connection(), user); }, sendToTerminals);
 }
 
-void listUsers(WebRequest& request) {
-  const ListQuery query = getListQuery(request);
+void listUsers(WebRequest& request, const ListQuery& query) {
   int total = 0;
   const auto users = UserHelper::listUsers(
       connection(), query.terms, query.offset, query.limit, query.group, total, query.orders,
@@ -161,13 +166,85 @@ void listCardIssues(WebRequest& request) {
   answerList(request, "CardIssueHistory", issues.size(), issues, inFull, Keep);
 }
 
+// --- Users from and to files and terminals
+
+const std::string downloads = "nginx/html/download/";  // where browsers put and find files
+
+// How a CSV file is written: as the request says if it names columns, else as the site does it.
+ptree csvOption(const WebRequest& request) {
+  const auto own = request.json().get_child_optional("CsvOption");
+  const auto columns = request.json().get_child_optional("CsvOption.columns");
+  return columns && !columns->empty() ? *own : Configuration::instance().getDefaultUserCsvOption();
+}
+
+void importCsv(WebRequest& request) {
+  const std::string name = request.json().get("CsvOption.filename", "");
+  require(quorvex::isPlainName(name), 105);
+  if (name.find(".csv") == std::string::npos) {
+    std::filesystem::remove(downloads + name);
+    throw Refusal(211);
+  }
+  require(request.methodType() == WebRequest::Post, 102);
+  ptree parameter = csvOption(request);
+  parameter.put("operator_id", operatorOf(request));
+  parameter.put("csv_filename", name);
+  attach(request, TASK_IMPORT_USERS_FROM_CSV, std::move(parameter));
+}
+
+// The body with the users that the request names. The search behind "*" is left to the service.
+ptree withUsers(const WebRequest& request) {
+  const Ids ids = getId(request);
+  require(!ids.empty(), 105);
+  ptree parameter = request.json();
+  if (!isAll(ids)) {
+    const auto save = [](const std::string& id, ptree& row) { row.put("user_id", id); };
+    parameter.put_child("UserCollection", toRows(ids, save));
+    return parameter;
+  }
+  ptree query, terms;
+  for (const std::string& term : getListQuery(request).terms) terms.push_back({"", ptree(term)});
+  query.put_child("query", terms);
+  query.put("group_id", getParameter(request, "group_id"));
+  parameter.put_child("Query", query);
+  return parameter;
+}
+
+std::string newCsvName() {
+  std::string now = DateTimeUtil::getCurrentTimeString();  // 2026-01-02 03:04:05
+  now.erase(std::remove_if(now.begin(), now.end(), ::ispunct), now.end());
+  std::replace(now.begin(), now.end(), ' ', '_');
+  return "user_" + now + ".csv";
+}
+
+void exportCsv(WebRequest& request) {
+  std::string name = request.json().get("CsvOption.filename", "");
+  if (name.empty()) name = newCsvName();
+  require(quorvex::isPlainName(name), 105);
+  ptree parameter = withUsers(request);
+  parameter.put_child("columns", csvOption(request).get_child("columns", ptree()));
+  parameter.put("csv_filename", name);
+  attach(request, TASK_EXPORT_USERS_TO_CSV, std::move(parameter));
+}
+
+void exportToTerminals(WebRequest& request) {
+  ptree parameter = withUsers(request);
+  ptree option;
+  option.put("overwrite", getParameter(request, "overwrite") == "true");
+  parameter.put_child("ExportOption", option);
+  attach(request, TASK_EXPORT_USERS_TO_DEVICE, std::move(parameter));
+}
+
 }  // namespace
 
 void UserHandler::assignMapper() {
-  assign("/api/users", {createUsers, listUsers, updateUsers, deleteUsers});
+  assign("/api/users", {createUsers, listOf(listUsers), updateUsers, deleteUsers});
   assign("/api/users/search", anyMethod(searchUsers));
   assign("/api/users/generate", postOnly(generateId));
   assign("/api/users/verify", postOnly(verifyNames));
+  assign("/api/users/csv_import", anyMethod(importCsv));
+  assign("/api/users/csv_export", postOnly(exportCsv));
+  assign("/api/users/export", postOnly(exportToTerminals));
+  assign("/api/users/report", {reportOf(listUsers, "report/user_report_view.json")});
   assign("/api/users/[0-9a-zA-Z_\\-]+", {102, readUser, updateUser, deleteUser});
   assign("/api/users/[0-9a-zA-Z_\\-]+/card_issue_history", anyMethod(listCardIssues));
 }

@@ -99,6 +99,7 @@ enum TaskCommand {
   TASK_ENCRYPT_DB = 0x409,
   TASK_IMPORT_USERS_FROM_CSV = 0x40A,
   TASK_EXPORT_USERS_TO_CSV = 0x40B,
+  TASK_GENERATE_REPORT = 0x40C,
 };
 
 class ServiceTask;

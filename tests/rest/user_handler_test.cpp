@@ -1,5 +1,9 @@
 #include "rest/user_handler.h"
 
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
 #include <set>
 
 #include "data/user.h"
@@ -51,7 +55,8 @@ TEST_F(Users, AreCreated) {
 }
 
 TEST_F(Users, AreFoundAndRead) {
-  const char* const kim = R"({"user_id":"5","name":"Kim","gender":"0","updated_count":"0","security_level":"0",)";
+  const char* const kim =
+      R"({"user_id":"5","name":"Kim","gender":"0","updated_count":"0","security_level":"0",)";
   expect({
       {"GET /api/users?order_by=user_id:false&limit=1&offset=1", "",
        std::string(R"(0 {"UserCollection":{"total":"6","rows":[)") + kim},
@@ -204,6 +209,58 @@ TEST_F(Users, GetNamesThatAreFree) {
     EXPECT_EQ(std::set<char>(id.begin(), id.end()).size(), 10u) << id;
     EXPECT_NO_THROW(quorvex::data::User::checkUserId(id));
   }
+}
+
+// What the service is told, or the code of a refusal.
+TEST_F(Users, GoToFilesAndTerminalsAndComeFromThere) {
+  std::filesystem::create_directories("nginx/html/download");
+  for (const char* file : {"nginx/html/download/users.txt", "nginx/html/kept"}) std::ofstream(file) << "x";
+  const std::string columns = R"("columns":[{"json_column_name":"name","csv_column_name":"Name"}])";
+  const auto file = [](const std::string& name, const std::string& more = "") {
+    return R"({"CsvOption":{"filename":")" + name + "\"" + more + "}}";
+  };
+  const std::string both = R"("UserCollection":[{"user_id":"5"},{"user_id":"7"}],)",
+                    found = R"("Query":{"query":["%a\/_b%"],"group_id":"100"},)";
+  const std::tuple<const char*, std::string, std::string> cases[] = {
+      {"POST /api/users/csv_import", "", "105"},
+      {"POST /api/users/csv_import", R"({"CsvOption": {}})", "105"},
+      {"POST /api/users/csv_import", file("../kept"), "105"},
+      {"POST /api/users/csv_import", file("a.csv\\u0000"), "105"},
+      {"GET /api/users/csv_import", file("users.txt"), "211"},
+      {"GET /api/users/csv_import", file("a.csv"), "102"},
+      {"POST /api/users/csv_import", file("a.csv.txt", "," + columns),
+       R"(40a+ {"filename":"a.csv.txt",)" + columns + R"(,"operator_id":"7","csv_filename":"a.csv.txt"})"},
+      {"POST /api/users/csv_import", file("a.csv", R"(,"columns":[])"), R"(40a+ {"filename":"user.csv",)"},
+
+      {"GET /api/users/csv_export?id=5", "", "102"},
+      {"POST /api/users/csv_export", "", "105"},
+      {"POST /api/users/csv_export?id=5", file("../x.csv"), "105"},
+      {"POST /api/users/csv_export?id=5+7", "",
+       "40b+ {" + both + R"("columns":[{"json_column_name":"user_id")"},
+      {"POST /api/users/csv_export?id=*&query=a_b&group_id=100", R"({"CsvOption":{"filename":"x.csv"}})",
+       R"(40b+ {"CsvOption":{"filename":"x.csv"},)" + found + R"("columns":[{"json_column_name":"user_id")"},
+
+      {"GET /api/users/export?id=5", "", "102"},
+      {"POST /api/users/export?overwrite=true", "", "105"},
+      {"POST /api/users/export?id=5+7&overwrite=true", "",
+       "145+ {" + both + R"("ExportOption":{"overwrite":"true"}})"},
+      {"POST /api/users/export?id=*&query=a_b&group_id=100&overwrite=TRUE", "",
+       "145+ {" + found + R"("ExportOption":{"overwrite":"false"}})"},
+  };
+  for (const auto& [line, body, expected] : cases) {
+    const WebRequest request = send(line, body, "7");
+    const int code = request.response.errorCode();
+    EXPECT_EQ((code ? std::to_string(code) : textOf(request.task)).substr(0, expected.size()), expected)
+        << line << body;
+  }
+  EXPECT_FALSE(std::filesystem::exists("nginx/html/download/users.txt"));
+  EXPECT_TRUE(std::filesystem::exists("nginx/html/kept"));
+
+  const WebRequest request = send("POST /api/users/csv_export?id=5",
+                                  R"({"CsvOption": {"columns": [{"json_column_name": "name"}]}})");
+  EXPECT_EQ(request.task->parameter().get_child("columns").size(), 1u);
+  EXPECT_THAT(request.task->parameter().get("csv_filename", ""),
+              testing::MatchesRegex("user_20[0-9]{6}_[0-9]{6}\\.csv"));
 }
 
 }  // namespace

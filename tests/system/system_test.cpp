@@ -124,11 +124,14 @@ TEST_F(SystemService, DoesWhatComesAgainAndAgain) {
   idle->updateTimestamp(WebSession::Clock::now() - 2h);
   start();
 
-  const auto task = ServiceTask::createTask(0x408);  // no such command, but whoever waits is answered
-  task->setRequester(ServiceBase::Fastcgi);
-  task->setSync(true);
-  ServiceManager::instance()->postRequest(task);
-  EXPECT_EQ(web->next(), task);
+  for (const auto& [command, code] : {std::pair(0x408, 103), {TASK_GENERATE_REPORT, 0}}) {  // no such command
+    const auto task = ServiceTask::createTask(command);
+    task->setRequester(ServiceBase::Fastcgi);
+    task->setSync(true);
+    ServiceManager::instance()->postRequest(task);
+    EXPECT_EQ(web->next(), task);
+    EXPECT_EQ(task->responseCode(), code);
+  }
 
   EXPECT_EQ(devices->next()->command(), TASK_RESTORE_CONNECTION);  // five seconds after the start
   EXPECT_EQ(WebSessionManager::get()->getSession(idle->id()), nullptr);

@@ -22,6 +22,7 @@ void QuorvexService::start() {
   queue_.postAfter(5s, [this] { restoreConnections(); });
   queue_.post([this] { removeExpiredSessions(); });
   queue_.start(5);
+  reports_.start(2);
   ServiceManager::instance()->registerService(shared_from_this());
   log(Info, "SYS") << "quorvex service is started";
 }
@@ -29,11 +30,13 @@ void QuorvexService::start() {
 void QuorvexService::stop() {
   ServiceBase::stop();
   queue_.stop();
+  reports_.stop();
   ServiceManager::instance()->unregisterService(id());
 }
 
 void QuorvexService::request(ServiceTaskPtr task) {
-  queue_.post([this, task] { handleRequest(task); });
+  WorkQueue& queue = task->command() == TASK_GENERATE_REPORT ? reports_ : queue_;
+  queue.post([this, task] { handleRequest(task); });
 }
 
 void QuorvexService::handleRequest(const ServiceTaskPtr& task) {

@@ -22,4 +22,5 @@ class QuorvexService : public ServiceBase, public std::enable_shared_from_this<Q
 
   QuorvexTaskHandler handler_;
   WorkQueue queue_;
+  WorkQueue reports_;  // the engine takes its time, and alarms must not wait for it
 };

@@ -4,6 +4,7 @@
 #include "database/alarm_helper.h"
 #include "database/connection_manager.h"
 #include "monitoring/event_alarm.h"
+#include "report/report.h"
 #include "service/service_manager.h"
 
 using namespace quorvex;
@@ -48,8 +49,12 @@ void QuorvexTaskHandler::handleRequest(const ServiceTaskPtr& task) {
     case TASK_EXECUTE_TRIGGER_ACTION:
       executeTriggerAction(task);
       break;
+    case TASK_GENERATE_REPORT:
+      generateReport(*task);
+      break;
     default:
       log(Warning, "SYS") << "command is not defined: " << task->command();
+      task->setResponseCode(103);
   }
   log(Info, "DBG") << "void QuorvexTaskHandler::handleRequest(ServiceTaskPtr) - complete";
 }
@@ -87,4 +92,23 @@ void QuorvexTaskHandler::mail(AlarmAction action) {
     if (!all.empty()) smtp = all.front();
   }
   monitoring::EventAlarm::executeAction(action);
+}
+
+// The front web server has the files under "/report/".
+void QuorvexTaskHandler::generateReport(ServiceTask& task) {
+  const ptree& parameter = task.parameter();
+  int count = 0;
+  char** const names = generate_report("list", parameter.get("view", ""), parameter.get("data", ""), count,
+                                       "report/report_config.ini", "svg");
+  log(Info, "SYS") << "total-page: " << count;
+  ptree result;
+  result.put("FileCollection.total", count);
+  ptree& rows = result.put_child("FileCollection.rows", ptree());
+  for (int i = 0; i < count && names[i]; ++i) {
+    ptree& file = rows.push_back({"", ptree()})->second;
+    file.put("uri", std::string("/report/") + names[i]);
+    file.put("type", "image/svg+xml");
+  }
+  free_result(names, count);
+  task.setResult(std::move(result));
 }

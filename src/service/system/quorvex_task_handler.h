@@ -17,6 +17,7 @@ class QuorvexTaskHandler {
 
  private:
   void executeTriggerAction(const ServiceTaskPtr& task);
+  void generateReport(ServiceTask& task);
   void mail(quorvex::data::AlarmAction action);
 
   std::atomic<int> waitingMails_{0};
