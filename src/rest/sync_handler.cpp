@@ -1,6 +1,10 @@
 #include "rest/sync_handler.h"
 
+#include "common/logger.h"
+#include "database/card_helper.h"
+#include "database/device_helper.h"
 #include "database/sync_helper.h"
+#include "database/user_helper.h"
 #include "rest/resource.h"
 
 using namespace rest;
@@ -139,6 +143,80 @@ void deleteAll(WebRequest& request) {
   attachSyncTask(request, TASK_DELETE_ALL, std::move(parameter));
 }
 
+// --- What terminals lack
+
+// The terminals that are behind this version.
+void listBehind(WebRequest& request) {
+  const std::string version = getParameter(request, "version");
+  if (version.empty()) return;
+  ptree reply;
+  for (const SyncKind kind : kindsOf(request)) {
+    const auto devices = SyncHelper::getDevicesToSync(connection(), kind, toNumber(version));
+    const auto save = [](std::uint32_t id, ptree& row) { row.put("device_id", id); };
+    ptree& collection = reply.put_child("DeviceCollectionFor" + std::string(traitsOf(kind).name), ptree());
+    collection.put("total", devices.size());
+    if (!devices.empty()) collection.put_child("devices", toRows(devices, save));
+  }
+  request.response.setJsonContent(std::move(reply));
+}
+
+// What the first of the named terminals has not taken yet: changed rows or deleted ones.
+Operation listDue(decltype(SyncHelper::getUpdatedByDevice)* find) {
+  return [find](WebRequest& request) {
+    const SyncHelper::Devices devices = devicesOf(request);
+    require(!devices.empty(), 30);
+    ptree reply;
+    for (const SyncKind kind : kindsOf(request)) {
+      const auto taken = SyncHelper::getTaken(connection(), kind, {devices.front()});
+      const auto items = find(connection(), kind, taken.front(), 0);
+      putList(reply, traitsOf(kind).name, items.size(), items);
+    }
+    request.response.setJsonContent(std::move(reply));
+  };
+}
+
+// What each terminal should have, beside what it says that it has. All rows together are no more than those
+// of a list.
+void diagnose(WebRequest& request) {
+  SyncHelper::Devices devices = devicesOf(request);
+  if (devices.empty()) devices = DeviceHelper::getDeviceIds(connection(), {}, 0);
+  if (devices.empty()) return;
+
+  int total = 0;
+  const auto users =
+      UserHelper::listUsers(connection(), {}, 0, mostRows, 0, total, {},
+                            UserHelper::WithCredentials | UserHelper::WithCards | UserHelper::WithGroups);
+  const auto blacklist = CardHelper::getBlacklists(connection(), {}, 0, mostRows, total);
+
+  std::size_t room = mostRows;
+  const auto add = [&room](ptree& to, const std::string& name, const auto& list, auto save) {
+    ptree rows = toRows(list, save, room);
+    room -= rows.size();
+    if (!rows.empty()) to.put_child(name + "Collection", ptree()).swap(rows);
+  };
+  ptree reply, named;
+  ptree& answers = reply.put_child("ACInfoInServer", ptree());
+  for (const std::uint32_t device : devices) {
+    ptree& answer = answers.push_back({"", ptree()})->second;
+    answer.put("Device.id", device);
+    named.push_back({"", answer});
+    add(answer, "User", users, withoutPin(true));
+    for (const SyncKind kind : kindsOf(request)) {
+      if (room == 0) break;
+      const auto taken = SyncHelper::getTaken(connection(), kind, {device});
+      add(answer, traitsOf(kind).name, SyncHelper::getUpdatedByDevice(connection(), kind, taken.front()),
+          inFull);
+    }
+    add(answer, "Blacklist", blacklist, inFull);
+  }
+  if (room == 0) log(Warning, "SYS") << "a diagnosis ends after " << mostRows << " rows";
+  request.response.setJsonContent(std::move(reply));
+
+  ptree parameter;
+  parameter.put_child("ACInfoInServer", named);
+  attach(request, TASK_GET_ALL, std::move(parameter));
+}
+
 }  // namespace
 
 void SyncHandler::assignMapper() {
@@ -148,5 +226,9 @@ void SyncHandler::assignMapper() {
   assign("/api/sync/reset", anyMethod(reset));
   assign("/api/sync/reset_table", anyMethod(resetTable));
   assign("/api/sync/reset_ac", anyMethod(resetVersions));
+  assign("/api/sync/getdevices", {103, listBehind});
+  assign("/api/sync/getupdated", {103, listDue(SyncHelper::getUpdatedByDevice)});
+  assign("/api/sync/getdeleted", {103, listDue(SyncHelper::getDeletedByDevice)});
+  assign("/api/sync/diagnosis", {103, diagnose});
   assign("/api/devices/\\d+/reset_ac", {103, 103, 103, deleteAll});
 }

@@ -344,13 +344,20 @@ TEST_F(DeviceServiceTest, ListsAndTakesOverTheUsersOfATerminal) {
   start();
   TerminalSimulator terminal(DeviceSite::terminal(200));
   ASSERT_TRUE(waitStatus(200, 1));
-  terminal.reply(
-      QX2_CMD_GET_USER, 0,
-      usersOf(
-          R"([{"user_id": "7", "name": "Ann", "cards": [{"card_id": "4711"}]}, {"user_id": "1", "name": "Bob", "cards": [{"card_id": "12"}]}])"));
+  const std::string users = usersOf(
+      R"([{"user_id": "7", "name": "Ann", "cards": [{"card_id": "4711"}]}, {"user_id": "1", "name": "Bob", "cards": [{"card_id": "12"}]}])");
+  terminal.reply(QX2_CMD_GET_USER, 0, users);
   const std::string task = R"({"Device": {"id": 200}, "Query": {"page": 1, "limit": 1, "flag": 1}})";
   EXPECT_EQ(ask(TASK_GET_DEVICE_USERS, task).substr(0, 44),
             R"(0: {"UserCollection":{"rows":"","total":"1"})");  // 7 is new, 1 differs
+
+  terminal.reply(QX2_CMD_GET_USER, 0, usersOf(R"([{"user_id": "7", "pin": "YWJj", "photo": "YWJj"}])"));
+  const std::string all = ask(TASK_GET_ALL, R"({"ACInfoInServer": [{"Device": {"id": 200}}]})");
+  EXPECT_NE(all.find(R"("ACInfoInDevice":{"UserCollection":{"UserCollection":{"total":)"), std::string::npos)
+      << all;
+  EXPECT_NE(all.find(R"("user_id":"7")"), std::string::npos) << all;
+  EXPECT_EQ(all.find("YWJj"), std::string::npos) << all;
+  terminal.reply(QX2_CMD_GET_USER, 0, users);
 
   EXPECT_EQ(ask(TASK_IMPORT_USERS_FROM_DEVICE, R"({"Device": {"id": 200}})"),
             R"(0: {"UserCollection":[{"user_id":"7","name":"Ann"},{"user_id":"1","name":"Bob"}],)" +

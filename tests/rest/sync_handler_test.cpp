@@ -118,4 +118,55 @@ TEST_F(Synchronisation, SendsReadsAndDeletesOneKind) {
   });
 }
 
+TEST_F(Synchronisation, ShowsWhatTerminalsLack) {
+  connection()->execute(
+      "INSERT INTO T_DEV (DEVID, DEVTYPUID, NM) VALUES (5, 1, 'A'), (6, 1, 'B');"
+      "INSERT INTO T_SCH (SCHUID, NM, LSTMOD, DEL) VALUES (6, 'Old', 8, 'Y');"
+      "INSERT INTO T_LSTSYNSTA (DEVID, SCH, ACSGR) VALUES (5, 7, 2)");
+  const std::string none = R"({"total":"0"})";
+  check({
+      {"GET /api/sync/getdevices", "", 0},
+      {"GET /api/sync/getdevices?version=x", "", 1000},
+      {"POST /api/sync/getdevices?version=1", "", 103},
+      {"GET /api/sync/getdevices?version=7&item=schedule", "", 0,
+       R"({"DeviceCollectionForSchedule":{"total":"1","devices":[{"device_id":"6"}]}})"},
+      {"GET /api/sync/getupdated?item=schedule", "", 30},
+      {"GET /api/sync/getupdated?item=schedule&device_id=5+x", "", 1000},
+      {"GET /api/sync/getupdated?item=schedule&device_id=5+6", "", 0,
+       R"({"ScheduleCollection":)" + none + "}"},
+      {"GET /api/sync/getupdated?item=nothing&device_id=5", "", 0},
+      {"GET /api/sync/getdeleted?device_id=5", "", 0,
+       R"({"AccessGroupCollection":)" + none + R"(,"AccessLevelCollection":)" + none +
+           R"(,"ScheduleCollection":{"total":"1","rows":[{"id":"6","name":"Old","description":"",)" +
+           R"("use_daily_iteration":"false","days_of_iteration":"0"}]})" + R"(,"HolidayGroupCollection":)" +
+           none + R"(,"DoorCollection":)" + none + "}"},
+  });
+}
+
+TEST_F(Synchronisation, ComparesWhatTerminalsShouldHaveWithWhatTheyHave) {
+  check({{"GET /api/sync/diagnosis", "", 0}});
+  connection()->execute(
+      "INSERT INTO T_DEV (DEVID, DEVTYPUID, NM) VALUES (5, 1, 'A'), (6, 1, 'B');"
+      "INSERT INTO T_LSTSYNSTA (DEVID, SCH, ACSGR) VALUES (5, 7, 3);"
+      "WITH RECURSIVE N(I) AS (SELECT 100 UNION ALL SELECT I + 1 FROM N WHERE I < 12000)"
+      " INSERT INTO T_USR (USRUID, USRID, NM, PIN, USRGRUID, LSTMOD) SELECT I, I, 'x', 'secret', 1, 1 FROM "
+      "N");
+  WebRequest request = requestOf("GET /api/sync/diagnosis");
+  dispatcher.dispatch(request);
+  const auto& answers = request.response.json().get_child("ACInfoInServer");
+  ASSERT_EQ(answers.size(), 2u);
+  const quorvex::ptree &first = answers.front().second, &second = answers.back().second;
+  EXPECT_EQ(first.get("Device.id", 0), 5);
+  EXPECT_EQ(first.get_child("UserCollection").size(), 11902u);
+  EXPECT_EQ(first.count("AccessGroupCollection") + first.count("ScheduleCollection"), 0u) << "it has them";
+  EXPECT_EQ(first.get_child("UserCollection").size() + second.get_child("UserCollection").size(), 20000u);
+  EXPECT_EQ(quorvex::writeJson(answers).find("\"pin\""), std::string::npos);
+  EXPECT_EQ(textOf(request.task), R"(132+ {"ACInfoInServer":[{"Device":{"id":"5"}},{"Device":{"id":"6"}}]})");
+
+  request = requestOf("GET /api/sync/diagnosis?device_id=6");
+  dispatcher.dispatch(request);
+  const quorvex::ptree& only = request.response.json().get_child("ACInfoInServer").front().second;
+  EXPECT_EQ(only.get_child("AccessGroupCollection").size() + only.get_child("ScheduleCollection").size(), 2u);
+}
+
 }  // namespace

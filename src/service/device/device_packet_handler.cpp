@@ -187,6 +187,20 @@ int getUsers(DeviceRequest& request, const ptree& found) {
 
 // Everything else
 
+// What a terminal has, but for the PINs of its users and what is large. All answers together have no more
+// rows than a list, or the memory would not do for many terminals.
+int addHeld(DeviceRequest& request, std::uint16_t command, ptree& found) {
+  ptree& rows = found.get_child(command == QX2_CMD_GET_USER ? "UserCollection.rows" : "rows");
+  for (auto& [key, row] : rows)
+    for (const char* left : {"pin", "photo", "fingerprint_templates", "face_templates"}) row.erase(left);
+  request.withTask([&](ServiceTask& task) {
+    while (rows.size() > request.room) rows.pop_back();
+    request.room -= rows.size();
+    task.addResult(command, found);
+  });
+  return 0;
+}
+
 // The frames for several doors of one terminal have each brought all its doors.
 int handleGetDoorStatus(DeviceRequest& request, const ptree& found) {
   request.withTask([&](ServiceTask& task) {
@@ -262,11 +276,9 @@ int DevicePacketHandler::handlePacket(DeviceRequest& request, const packet_ptr& 
   if (task == TASK_UPDATE_DEVICE) return storeConfiguration(found);
   if (task == TASK_GET_DEVICE_USERS) return getUsers(request, found.get_child("UserCollection"));
   if (task == TASK_IMPORT_USERS_FROM_DEVICE) return addUsers(request, found.get_child("UserCollection.rows"));
+  if (task == TASK_GET_ALL) return addHeld(request, command, found);
   request.withTask([&](ServiceTask& each) {
-    if (task == TASK_GET_ALL)
-      each.addResult(command, found);
-    else if (each.result().empty())
-      each.setResult(found);
+    if (each.result().empty()) each.setResult(found);
   });
   return 0;
 }

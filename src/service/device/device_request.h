@@ -49,6 +49,8 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   std::vector<SentSettings> settings;       // one for each frame with settings
   bool brokeOff = false;                    // not all of its frames could be built
 
+  std::size_t room = 20000;  // for rows of what terminals have; changed while working on the task
+
   // Adds a frame for the device. It is used up: for another device there are shared ones.
   virtual void pushRequestPacket(std::uint32_t device, const packet_ptr& frame);
 
