@@ -25,6 +25,7 @@
 #include "rest/log_config_handler.h"
 #include "rest/resource.h"
 #include "rest/schedule_handler.h"
+#include "rest/server_setting_handler.h"
 #include "rest/session_handler.h"
 #include "rest/sync_handler.h"
 #include "rest/user_handler.h"
@@ -206,6 +207,7 @@ void FastcgiService::registerRequestHandlers() {
   dispatcher_.registerHandler(std::make_unique<DoorHandler>());
   dispatcher_.registerHandler(std::make_unique<EventHandler>());
   dispatcher_.registerHandler(std::make_unique<SessionHandler>());
+  dispatcher_.registerHandler(std::make_unique<ServerSettingHandler>());
   dispatcher_.registerHandler(std::make_unique<CardHandler>());
   dispatcher_.registerHandler(std::make_unique<DeviceSearchHandler>());
   dispatcher_.registerHandler(std::make_unique<ScheduleHandler>());
