@@ -6,7 +6,9 @@ install(DIRECTORY site/nginx/html DESTINATION nginx)
 install(DIRECTORY DESTINATION firmware)
 install(DIRECTORY DESTINATION resource)
 install(DIRECTORY DESTINATION nginx/html/report)
-install(DIRECTORY DESTINATION nginx/html/download)
+install(DIRECTORY DESTINATION nginx/html/download  # nginx stores uploads there, mostly as nobody
+        DIRECTORY_PERMISSIONS OWNER_READ OWNER_WRITE OWNER_EXECUTE GROUP_READ GROUP_WRITE GROUP_EXECUTE
+                              WORLD_READ WORLD_WRITE WORLD_EXECUTE)
 install(DIRECTORY DESTINATION nginx/logs)
 install(DIRECTORY DESTINATION nginx/temp)
 

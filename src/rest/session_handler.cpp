@@ -48,9 +48,13 @@ void handleLogout(WebRequest& request) {
   session.stop();
 }
 
+// The front web server asks this before it gives out a file or takes one.
+void confirm(WebRequest&) {}
+
 }  // namespace
 
 void SessionHandler::assignMapper() {
   assign("/api/login", postOnly(handleLogin));
   assign("/api/logout", postOnly(handleLogout));
+  assign("/api/session", {103, confirm});
 }

@@ -63,6 +63,8 @@ void WebRequest::parse(const char* const* parameters) {
       sessionId = value;
     else if (name == "HTTP_QX_SESSION_KEY")
       sessionKey_ = value;
+    else if (name == "REMOTE_ADDR")
+      address_ = value;
     else if (name == "QUERY_STRING")
       parseQueryParameters(value);
     else if (name == "HTTPS")

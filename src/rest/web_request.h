@@ -25,6 +25,7 @@ class WebRequest {
   const std::string& method() const { return method_; }
   Method methodType() const { return methodType_; }
   bool isHttps() const { return https_; }
+  const std::string& address() const { return address_; }  // of the browser
   int contentLength() const { return contentLength_; }
   const std::string& sessionKey() const { return sessionKey_; }
   const std::map<std::string, std::string>& getQueryParameters() const { return query_; }
@@ -45,6 +46,7 @@ class WebRequest {
   std::string uri_;
   std::string method_;
   std::string sessionKey_;
+  std::string address_;
   std::map<std::string, std::string> query_;
   quorvex::ptree json_;
   Method methodType_ = Other;

@@ -49,6 +49,13 @@ WebSessionPtr WebSessionManager::getSession(const std::string& id) {
   return found->second;
 }
 
+WebSessionPtr WebSessionManager::getSessionAt(const std::string& address) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  for (const auto& [id, session] : sessions_)
+    if (!address.empty() && session->address() == address && !session->hasExpired()) return session;
+  return nullptr;
+}
+
 void WebSessionManager::registerSession(const WebSessionPtr& session) {
   const std::lock_guard<std::mutex> lock(mutex_);
   sessions_[session->id()] = session;

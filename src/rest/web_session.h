@@ -31,6 +31,10 @@ class WebSession : public std::enable_shared_from_this<WebSession> {
   // number is never given again: his user id and his name may be somebody else's by now.
   bool hasOperator(quorvex::database::Connection* connection) const;
 
+  // From where he has logged in. Set before the session starts.
+  const std::string& address() const { return address_; }
+  void setAddress(const std::string& address) { address_ = address; }
+
   int status() const { return status_; }
   void setStatus(Status status) { status_ = status; }
   bool startMonitoring() const { return startMonitoring_; }  // the browser wants live events
@@ -49,6 +53,7 @@ class WebSession : public std::enable_shared_from_this<WebSession> {
   std::string id_;
   std::string userId_;
   std::string loginId_;
+  std::string address_;
   std::int64_t uid_ = 0;
   std::atomic<int> status_{Stopped};
   std::atomic<Clock::time_point> lastAccess_{Clock::now()};
@@ -61,6 +66,7 @@ class WebSessionManager : public quorvex::common::Singleton<WebSessionManager> {
  public:
   WebSessionPtr getSession(
       const std::string& id);  // null for an unknown id; one that is over gets status Expired
+  WebSessionPtr getSessionAt(const std::string& address);  // a live one, or null
   void registerSession(const WebSessionPtr& session);
   void unregisterSession(const std::string& id);
   int removeExpiredSession();

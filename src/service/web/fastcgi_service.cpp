@@ -147,9 +147,18 @@ void pushAnswer(WebRequest& request) {
   ServiceManager::instance()->postRequest(push);
 }
 
+// Whether the front web server asks on behalf of a browser that reads a file. A link in a page sends no
+// header with the session, so it is enough that somebody has logged in from there.
+bool isForReading(const WebRequest& request) {
+  const std::string method = rest::getParameter(request, "method");
+  return request.uri() == "/api/session" && (method == "GET" || method == "HEAD");
+}
+
 // Finds the session of the request, or begins one for a log-in. False when the request may not go on.
 bool findSession(WebRequest& request) {
   request.session = WebSessionManager::get()->getSession(request.sessionId);
+  if (!request.session && isForReading(request))
+    request.session = WebSessionManager::get()->getSessionAt(request.address());
   if (request.session && !request.session->hasOperator(rest::connection())) {
     request.session->stop();
     request.session = nullptr;
@@ -157,6 +166,7 @@ bool findSession(WebRequest& request) {
   if (!request.session && request.uri() == "/api/login") {
     request.session = std::make_shared<WebSession>();
     request.session->generateId();
+    request.session->setAddress(request.address());
     request.sessionId = request.session->id();
   }
   if (!request.session) {
