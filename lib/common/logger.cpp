@@ -1,5 +1,7 @@
 #include "common/logger.h"
 
+#include <sys/stat.h>
+
 #include <atomic>
 #include <boost/core/null_deleter.hpp>
 #include <boost/log/attributes/clock.hpp>
@@ -34,6 +36,9 @@ std::ostream& operator<<(std::ostream& out, severity_level severity) {
 }
 
 namespace {
+
+// In bytes. The log must not fill the card, where nothing could be stored any more.
+constexpr std::uintmax_t allFiles = 200'000'000, fullFile = 10'000'000;
 
 // A line passes when its channel's threshold or the level of the whole sink is met.
 struct Filter {
@@ -85,11 +90,22 @@ Sink consoleSink(const Filter& filter) {
   return makeSink(backend, filter);
 }
 
+// A new file each day, and whenever one is full. A restart goes on with those of the day.
 Sink fileSink(const Filter& filter) {
+  mkdir("logs", 0700);  // the files tell of people; should it fail, the first line will say so
   auto backend = boost::make_shared<sinks::text_file_backend>(
-      keywords::file_name = "logs/quorvex_%Y-%m-%d.log", keywords::open_mode = std::ios::out | std::ios::app,
+      keywords::file_name = "logs/quorvex_%Y-%m-%d_%N.log",
+      keywords::open_mode = std::ios::out | std::ios::app, keywords::rotation_size = fullFile,
       keywords::time_based_rotation = sinks::file::rotation_at_time_point(0, 0, 0),
       keywords::auto_flush = true);
+  try {
+    // Old files go when one is full or the day ends, so there must be room for the one that is written.
+    backend->set_file_collector(
+        sinks::file::make_collector(keywords::target = "logs", keywords::max_size = allFiles - fullFile));
+    backend->scan_for_files(sinks::file::scan_matching, false);
+  } catch (const std::exception& e) {  // the doors need no log
+    log(Warning, "SYS") << "old log files stay: " << e.what();
+  }
   return makeSink(backend, filter);
 }
 

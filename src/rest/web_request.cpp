@@ -96,9 +96,9 @@ bool WebRequest::parseContent(const std::string& body) {
   }
 }
 
-// A stranger chooses the URI: it must not look like lines of the log.
+// A stranger chooses both: they must neither look like lines of the log nor fill it.
 std::string WebRequest::str() const {
-  std::string text = "[WebRequest] " + method_ + ':' + uri_;
+  std::string text = "[WebRequest] " + method_.substr(0, 20) + ':' + uri_.substr(0, 200);
   std::replace_if(
       text.begin(), text.end(), [](unsigned char c) { return std::iscntrl(c); }, '?');
   return text;

@@ -113,6 +113,40 @@ TEST_F(LoggerTest, AReloadLosesAndRepeatsNothing) {
   EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 2000);
 }
 
+TEST_F(LoggerTest, OldFilesMakeRoomForNewOnes) {
+  std::filesystem::create_directory("logs");
+  for (int day = 1; day <= 30; ++day) {
+    const string file =
+        "logs/quorvex_2020-01-" + string(day < 10 ? "0" : "") + std::to_string(day) + "_0.log";
+    write(file, "");
+    std::filesystem::resize_file(file, 9'000'000);
+    std::filesystem::last_write_time(
+        file, std::filesystem::file_time_type::clock::now() - std::chrono::hours(24 * (40 - day)));
+  }
+  const auto bytes = [] {
+    std::uintmax_t sum = 0;
+    for (const auto& file : std::filesystem::directory_iterator("logs")) sum += file.file_size();
+    return sum;
+  };
+  for (int run = 0; run < 2; ++run) {
+    configure(R"({"file": {"enable": "true"}})");  // as at a start
+    for (int i = 0; i < 25; ++i) log(Error, "SYS") << string(1'000'000, 'x');
+    EXPECT_LT(bytes(), 200'000'000u);
+    EXPECT_FALSE(std::filesystem::exists("logs/quorvex_2020-01-01_0.log"));
+    EXPECT_TRUE(std::filesystem::exists("logs/quorvex_2020-01-30_0.log"));
+  }
+}
+
+TEST_F(LoggerTest, AFolderThatCannotBeMadeStopsNothing) {
+  configure("{}");
+  write("logs", "");
+  testing::internal::CaptureStderr();
+  configure(R"({"file": {"enable": "true"}})");
+  log(Error, "SYS") << "lost";
+  log(Error, "SYS") << "lost, too";
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), MatchesRegex("cannot write the log: .*\n"));
+}
+
 TEST_F(LoggerTest, ThreadsMayLogWhileTheProcessEnds) {
   configure(R"({"file": {"enable": "true"}})");
   const auto endWhileLogging = [] {

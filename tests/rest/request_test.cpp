@@ -37,6 +37,11 @@ TEST(WebRequest, ReadsWhatNginxPasses) {
   EXPECT_EQ(request.methodType(), WebRequest::Other);
   EXPECT_EQ(request.str(), "[WebRequest] get:/api/x?forged");
 
+  const std::string longUri = "DOCUMENT_URI=/" + std::string(5000, 'x');
+  const char* const longParameters[] = {longUri.c_str(), nullptr};
+  request.parse(longParameters);
+  EXPECT_EQ(request.str(), "[WebRequest] get:/" + std::string(199, 'x'));
+
   for (const char* length : {"x", "12x", "99999999999", "+"}) {
     const std::string parameter = std::string("CONTENT_LENGTH=") + length;
     const char* const odd[] = {parameter.c_str(), nullptr};
