@@ -17,10 +17,12 @@ std::string converter::convert(const std::string& text) const {
   char* next = in.data();
   std::size_t left = in.size();
   char piece[1024];
-  while (left > 0) {
+  for (bool ended = false; !ended;) {
+    ended = left == 0;  // then what it held back comes: Vietnamese letters may still get a tone
     char* end = piece;
     std::size_t room = sizeof piece;
-    const bool failed = iconv(handle_, &next, &left, &end, &room) == static_cast<std::size_t>(-1);
+    const bool failed =
+        iconv(handle_, ended ? nullptr : &next, &left, &end, &room) == static_cast<std::size_t>(-1);
     if (failed && errno != E2BIG)
       throw std::runtime_error(errno == EILSEQ || errno == EINVAL ? "invalid multibyte chars"
                                                                   : "unknown error");

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <boost/algorithm/string/replace.hpp>
 
-#include "common/charset.h"
 #include "common/logger.h"
 
 namespace quorvex {
 
 bool CsvParser::init(const std::string& path) {
   columnNames_.clear();
+  converter_.reset();
   file_ = std::ifstream(path, std::ios::binary);
   std::string mark(3, '\0');
   file_.read(mark.data(), 3);
@@ -33,7 +33,9 @@ std::vector<std::string> CsvParser::get_row() {
   std::string line;
   std::getline(file_, line, terminator_);
   line.erase(std::find(line.begin(), line.end(), '\0'), line.end());
-  if (!marked_ && charset != "UTF-8") line = charset::converter("UTF-8", charset).convert(line);
+  // UTF-8 is converted, too: the file may be none.
+  if (!converter_) converter_ = std::make_unique<charset::converter>("UTF-8", marked_ ? "UTF-8" : charset);
+  line = converter_->convert(line);
   if (quote_ && !line.empty() && line.back() == '\r') line.pop_back();
 
   std::vector<std::string> fields;
@@ -58,6 +60,12 @@ std::string CsvParser::field(std::string text) const {
 }
 
 namespace csv {
+
+void requireCharset(const std::string& charset) {
+  const std::string signs = "\"0,a\n";
+  if (charset::converter(charset, "UTF-8").convert(signs) != signs)
+    throw std::runtime_error("no character set for CSV files: " + charset);
+}
 
 bool ofstream::close() {
   file_.close();

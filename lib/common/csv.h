@@ -1,8 +1,11 @@
 #pragma once
 
 #include <fstream>
+#include <memory>
 #include <string>
 #include <vector>
+
+#include "common/charset.h"
 
 namespace quorvex {
 
@@ -29,7 +32,8 @@ class CsvParser {
   std::string field(std::string text) const;
 
   std::ifstream file_;
-  bool marked_ = false;  // as UTF-8
+  bool marked_ = false;                            // as UTF-8
+  std::unique_ptr<charset::converter> converter_;  // made for the first row
   std::vector<std::string> columnNames_;
   char quote_ = 0;
   char separator_ = ',';
@@ -37,6 +41,10 @@ class CsvParser {
 };
 
 namespace csv {
+
+// Throws std::runtime_error for a character set that is not known, and for one like UTF-16 in which commas
+// and line ends are other bytes than in ASCII.
+void requireCharset(const std::string& charset);
 
 // Writes values with commas between them. It quotes nothing: that is up to who knows the values.
 class ofstream {

@@ -69,9 +69,9 @@ void UserCsv::write(const User& user, csv::ofstream& out) const {
 std::string UserCsv::cellOf(const User& user, const Field& field) const {
   switch (field.type) {
     case Text:
-    case PinText:
       return field.index == User::_PHOTO ? "" : convert(quoted(user.getValueString(field.index)));
-    case PasswordText:  // a digest, which an import would take for the password itself
+    case PinText:
+    case PasswordText:  // a digest, which is nobody's business
       return "";
     case Time:
       return DateTimeUtil::toSimpleString(user.getValueDateTime(field.index));

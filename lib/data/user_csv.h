@@ -17,7 +17,7 @@ class UserCsv {
   explicit UserCsv(const ptree& columns, const std::string& charset = "UTF-8");
 
   void writeHeader(csv::ofstream& out) const;
-  void write(const User& user, csv::ofstream& out) const;  // never the password
+  void write(const User& user, csv::ofstream& out) const;  // never password or PIN
 
   // Which cell of a row belongs to which column, by the file's own header.
   void readHeader(const std::vector<std::string>& names);

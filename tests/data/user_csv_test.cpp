@@ -46,7 +46,7 @@ TEST(UserCsv, WritesACellForEveryColumn) {
       written(csv, user),
       "user_id,name,title,nmae,photo,cards,pin,password,disabled,inherited,security_level,display_count,"
       "birthday,start_datetime,display_message,user_group_id\n"
-      "15,Kim \"\"Joe\"\" Lee,\"a,\"\"b\"\"\",,,,1234,,1,0,3,0,1980-02-29 00:00:00,,one two  ,4\n");
+      "15,Kim \"\"Joe\"\" Lee,\"a,\"\"b\"\"\",,,,,,1,0,3,0,1980-02-29 00:00:00,,one two  ,4\n");
   EXPECT_EQ(written(UserCsv(ptree()), user), "");
 }
 
