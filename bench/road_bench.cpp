@@ -1,8 +1,8 @@
 // How long a user takes from the request that creates him to his frame at the terminals, and how long an
 // event takes from a terminal to the browser's WebSocket; on a new site with one terminal, and on a large one
 // with 1,000. Then how long a door, a list, a log-in and an event take on a new site with two terminals:
-// idle, while strangers do their worst, and while a hundred requests wait for the second terminal, which says
-// nothing.
+// idle, while strangers do their worst, while a hundred requests wait for the second terminal, which says
+// nothing, and while 50,000 users come in as a file, go out and come in again.
 
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -12,6 +12,7 @@
 #include <array>
 #include <atomic>
 #include <ctime>
+#include <fstream>
 #include <future>
 #include <iomanip>
 #include <iostream>
@@ -137,6 +138,14 @@ class Road {
         throw std::runtime_error("nobody waits for the card");
   }
 
+  // Users from a file and to one, on a browser of their own. The result says how many seconds it took.
+  std::future<double> importUsers(const std::string& text) {
+    std::ofstream(server_.path("nginx/html/download/users.csv")) << text;
+    return moveUsers("csv_import");
+  }
+  std::future<double> exportUsers() { return moveUsers("csv_export?id=*"); }
+  std::string exported() const { return server_.read("nginx/html/download/users.csv"); }
+
   Times events() {
     WebSocketClient socket;
     socket.bind(browser_.session());
@@ -168,6 +177,16 @@ class Road {
 
   static double millisecondsBetween(Clock::time_point begin, Clock::time_point end) {
     return std::chrono::duration<double, std::milli>(end - begin).count();
+  }
+
+  std::future<double> moveUsers(const std::string& way) {
+    return std::async(std::launch::async, [browser = browser_, way]() mutable {
+      const auto begin = Clock::now();
+      const RestClient::Reply reply =
+          browser.request("POST", "/api/users/" + way, R"({"CsvOption": {"filename": "users.csv"}})");
+      if (reply.code() != 0) throw std::runtime_error(way + ": " + quorvex::writeJson(reply.json));
+      return millisecondsBetween(begin, Clock::now()) / 1000;
+    });
   }
 
   void hear(std::uint16_t command) {
@@ -257,6 +276,36 @@ void measureAmid(const std::string& trouble, Road& road) {
   std::cout << trouble << ": " << road.megabytes() << " MB" << std::endl;
 }
 
+// Doors and events go on meanwhile, over and over.
+void measureAmidFile(const std::string& what, Road& road, std::future<double> file) {
+  Times doors, events;
+  int megabytes = 0;
+  do {
+    for (const double time : road.doors()) doors.push_back(time);
+    for (const double time : road.events()) events.push_back(time);
+    megabytes = std::max(megabytes, road.megabytes());
+  } while (file.wait_for(std::chrono::seconds(0)) != std::future_status::ready);
+  print(what + ": door", doors);
+  print(what + ": event to browser", events);
+  std::cout << what << ": " << megabytes << " MB, " << file.get() << " s" << std::endl;
+}
+
+void measureFiles() {
+  Road road(2);
+  std::string users = "user_id,name,phone,email,start_datetime,expiry_datetime,security_level\n";
+  for (int i = 1; i <= 50000; ++i)
+    users += std::to_string(100000 + i) + ",Ann " + std::to_string(i) +
+             ",555-1234,ann@example.org,2001-01-01 00:00:00,2030-12-31 23:59:00,3\n";
+  measureAmidFile("new users come in", road, road.importUsers(users));
+  measureAmidFile("users go out", road, road.exportUsers());
+  std::string changed = road.exported();
+  if (std::count(changed.begin(), changed.end(), '\n') != 50001)
+    throw std::runtime_error("users are missing");
+  for (std::size_t at = 0; (at = changed.find("Ann", at)) != std::string::npos;)
+    changed.replace(at, 3, "Bob");
+  measureAmidFile("known users come in", road, road.importUsers(changed));
+}
+
 void measureAmidTroubles() {
   Road road(2);
   measureAmid("idle", road);
@@ -279,4 +328,5 @@ int main(int, char** argv) {
   measure("idle", 1);
   measure("busy", 1000);
   measureAmidTroubles();
+  measureFiles();
 }

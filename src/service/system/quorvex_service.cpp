@@ -12,6 +12,15 @@
 
 using namespace std::chrono_literals;
 
+namespace {
+
+bool isSlow(int command) {
+  return command == TASK_IMPORT_USERS_FROM_CSV || command == TASK_EXPORT_USERS_TO_CSV ||
+         command == TASK_GENERATE_REPORT;
+}
+
+}  // namespace
+
 void QuorvexService::start() {
   ServiceBase::start();
   quorvex::database::Connection* const connection =
@@ -22,7 +31,7 @@ void QuorvexService::start() {
   queue_.postAfter(5s, [this] { restoreConnections(); });
   queue_.post([this] { removeExpiredSessions(); });
   queue_.start(5);
-  reports_.start(2);
+  slow_.start(4);
   ServiceManager::instance()->registerService(shared_from_this());
   log(Info, "SYS") << "quorvex service is started";
 }
@@ -30,13 +39,12 @@ void QuorvexService::start() {
 void QuorvexService::stop() {
   ServiceBase::stop();
   queue_.stop();
-  reports_.stop();
+  slow_.stop();
   ServiceManager::instance()->unregisterService(id());
 }
 
 void QuorvexService::request(ServiceTaskPtr task) {
-  WorkQueue& queue = task->command() == TASK_GENERATE_REPORT ? reports_ : queue_;
-  queue.post([this, task] { handleRequest(task); });
+  (isSlow(task->command()) ? slow_ : queue_).post([this, task] { handleRequest(task); });
 }
 
 void QuorvexService::handleRequest(const ServiceTaskPtr& task) {

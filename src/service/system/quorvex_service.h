@@ -22,5 +22,5 @@ class QuorvexService : public ServiceBase, public std::enable_shared_from_this<Q
 
   QuorvexTaskHandler handler_;
   WorkQueue queue_;
-  WorkQueue reports_;  // the engine takes its time, and alarms must not wait for it
+  WorkQueue slow_;  // what may take minutes, so that alarms need not wait for it
 };

@@ -6,6 +6,7 @@
 #include "monitoring/event_alarm.h"
 #include "report/report.h"
 #include "service/service_manager.h"
+#include "service/system/csv_tasks.h"
 
 using namespace quorvex;
 using data::AlarmAction;
@@ -51,6 +52,12 @@ void QuorvexTaskHandler::handleRequest(const ServiceTaskPtr& task) {
       break;
     case TASK_GENERATE_REPORT:
       generateReport(*task);
+      break;
+    case TASK_IMPORT_USERS_FROM_CSV:
+      importUsers(*task);
+      break;
+    case TASK_EXPORT_USERS_TO_CSV:
+      exportUsers(*task);
       break;
     default:
       log(Warning, "SYS") << "command is not defined: " << task->command();
