@@ -182,4 +182,10 @@ void User::save(ptree& tree, const std::vector<std::string>& keys) const {
   });
 }
 
+void User::saveMandatory(ptree& tree) const {
+  if (member_.id) tree.put("id", member_.id);
+  Entity::saveMandatory(tree);
+  if (member_.ownerId) tree.put("owner_id", member_.ownerId);
+}
+
 }  // namespace quorvex::data

@@ -68,6 +68,10 @@ class User : public EntityOf<User> {
   void save(ptree& tree) const override { save(tree, true); }
   void save(ptree& tree, bool withLists) const;  // else only their counts, and no photo
   void save(ptree& tree, const std::vector<std::string>& keys) const;
+  void saveMandatory(ptree& tree) const override;
+
+  // Lists of members also show the ids of his row and of the group or permission that he is in; 0: not so.
+  void setMember(std::int64_t id, std::int64_t ownerId) { member_ = {id, ownerId}; }
 
   Value getValue(int index) const override;
 
@@ -92,6 +96,9 @@ class User : public EntityOf<User> {
   std::vector<AccessGroup> accessGroupsInUserGroup_;
   UserGroup userGroup_;
   Permission permission_;
+  struct {
+    std::int64_t id = 0, ownerId = 0;
+  } member_;
 };
 using UserPtr = std::shared_ptr<User>;
 

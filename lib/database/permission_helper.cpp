@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "common/web_response_code.h"
-#include "data/user.h"
 #include "database/entity_row.h"
 #include "database/last_error.h"
 #include "database/transaction.h"
+#include "database/user_helper.h"
 
 namespace quorvex::database {
 namespace {
@@ -16,15 +16,18 @@ using data::PermissionPtr;
 using data::User;
 
 constexpr int predefinedItems = 106;
+constexpr int firstAdministrator = 206;
+constexpr std::int64_t administrators = 1;
 
 std::vector<PermissionPtr> read(Connection* connection, const std::vector<std::int64_t>& ids) {
   Statement rows(connection), operators(connection);
   rows << "SELECT * FROM T_PERM WHERE PERMUID IN " << ids;
   const EntitiesById<Permission> permissions("PERMUID", rows);
-  operators << "SELECT PERMUID, USRID, NM FROM T_USR WHERE DEL = 'N' AND ISUSRGR = 'N' AND PERMUID IN "
+  operators << "SELECT PERMUID, PERMUID AS OWNERID, USRID, NM FROM T_USR"
+               " WHERE DEL = 'N' AND ISUSRGR = 'N' AND PERMUID IN "
             << ids;
   permissions.attach(operators, [](Permission& permission, const Row& row) {
-    permission.getOperators().push_back(std::make_shared<User>(entityOf<User>(row)));
+    permission.getOperators().push_back(UserHelper::memberOf(row));
   });
   return permissions.inOrder(ids);
 }
@@ -37,15 +40,19 @@ bool give(Connection* connection, Permission& permission) {
   std::vector<std::string> users;
   for (const data::UserPtr& user : permission.getOperators())
     users.push_back(user->getValueString(User::_USER_ID));
+  const std::int64_t id = permission.getValueInt(Permission::_ID);
+  if (id == administrators)
+    users.push_back("1");
+  else if (std::find(users.begin(), users.end(), "1") != users.end())
+    throw DatabaseException(firstAdministrator);
   Statement update(connection);
-  update << "UPDATE T_USR SET PERMUID = " << permission.getValueInt(Permission::_ID)
-         << " WHERE ISUSRGR = 'N' AND USRID IN " << users;
+  update << "UPDATE T_USR SET PERMUID = " << id << " WHERE ISUSRGR = 'N' AND USRID IN " << users;
   return update.run();
 }
 
 }  // namespace
 
-bool PermissionHelper::stillexist(Connection* connection, const std::string& id) {
+bool PermissionHelper::stillexist(Connection* connection, std::int64_t id) {
   return (Statement(connection) << "SELECT 1 FROM T_PERM WHERE PERMUID = " << id).exists();
 }
 
@@ -61,7 +68,7 @@ std::vector<PermissionPtr> PermissionHelper::getPermission(Connection* connectio
   return read(connection, (ids << "SELECT PERMUID FROM T_PERM ORDER BY PERMUID").list<std::int64_t>());
 }
 
-PermissionPtr PermissionHelper::getPermission(Connection* connection, int id) {
+PermissionPtr PermissionHelper::getPermission(Connection* connection, std::int64_t id) {
   const LastErrorHelper errors;
   const auto permissions = read(connection, {id});
   return permissions.empty() ? nullptr : permissions.front();
@@ -76,7 +83,7 @@ bool PermissionHelper::createPermission(Connection* connection, Permission& perm
   return transaction.finish(give(connection, permission));
 }
 
-bool PermissionHelper::updatePermission(Connection* connection, int id, Permission permission) {
+bool PermissionHelper::updatePermission(Connection* connection, std::int64_t id, Permission permission) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
   permission.setValue(Permission::_ID, id);  // so that there is always a column to set
@@ -88,7 +95,7 @@ bool PermissionHelper::updatePermission(Connection* connection, int id, Permissi
 
 bool PermissionHelper::deletePermission(Connection* connection, const Ids& ids) {
   const LastErrorHelper errors;
-  if (std::any_of(ids.begin(), ids.end(), isPredefined))
+  if (std::find(ids.begin(), ids.end(), administrators) != ids.end())
     return LastError::refuse(webservice::WebResponseCode::message(predefinedItems));
   Transaction transaction(connection);
   Statement permissions(connection);

@@ -15,13 +15,15 @@ class UserGroupHelper {
  public:
   using Ids = std::vector<std::int64_t>;
 
-  // Sets the group's id. Throws 65648 without a parent, 65647 for an unknown one, 65676 without a name or for
-  // an id that is taken, 65646 when a sibling has the name, and 65667 for another period than the parent's
-  // when it should be the same.
-  static bool createUserGroup(Connection* connection, data::UserGroup& group);
+  // Sets the group's id. It inherits unless it says otherwise, and its lists are taken as in an update.
+  // Throws 65648 without a parent, 65647 for an unknown one, 65676 without a name or for an id that is taken,
+  // 65646 when a sibling has the name, and 65667 for another period than the parent's when it should be the
+  // same.
+  static bool createUserGroup(Connection* connection, data::UserGroup& group, const std::string& operatorId);
 
   // Changes what is set in `group`. Of its lists, users who are left out go to the root, and child groups
-  // that are left out are deleted with everything in them. Throws
+  // that are left out are deleted with everything in them. People and access groups that terminals must be
+  // told of get a new version. Throws
   //   65643 for a parent or child groups of several groups at once,
   //   65647 for an unknown parent, 65677 for one below the groups or among them,
   //   65678 for a child group above the groups or among them,
@@ -29,8 +31,6 @@ class UserGroupHelper {
   //   65637 when a user would come to be in more than 16 access groups.
   static bool updateUserGroups(Connection* connection, const Ids& ids, data::UserGroup group,
                                const std::string& operatorId);
-  static bool updateUserGroupsAll(Connection* connection, const data::UserGroup& group,
-                                  const std::string& operatorId);
 
   // Deletes the groups with all users and groups below them, but for those who stay and the groups above
   // them. Users go first, in portions: should one fail, those before it are gone, and terminals are to be

@@ -2,12 +2,12 @@
 
 #include "data/device.h"
 #include "data/device_group.h"
-#include "data/user.h"
 #include "database/entity_row.h"
 #include "database/group_tree.h"
 #include "database/last_error.h"
 #include "database/search.h"
 #include "database/user_group_helper.h"
+#include "database/user_helper.h"
 
 namespace quorvex::database {
 namespace {
@@ -96,10 +96,10 @@ UserGroupPtr UserGroupHelper::getUserGroupInformation(Connection* connection, st
   Statement tree(connection), users(connection);
   recursive ? tree << below(connection, userGroupTree, {id}) : tree << Ids{id};
   readChildren(tree, groups);
-  users << "SELECT USRID, NM FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRGRUID IN " << tree;
-  users.each([&](const Row& row) {
-    found[0]->getUsers().push_back(std::make_shared<data::User>(entityOf<data::User>(row)));
-  });
+  users << "SELECT USRUID, USRID, NM, USRGRUID AS OWNERID FROM T_USR"
+           " WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRGRUID IN "
+        << tree;
+  users.each([&](const Row& row) { found[0]->getUsers().push_back(UserHelper::memberOf(row)); });
   return found[0];
 }
 

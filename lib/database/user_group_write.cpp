@@ -1,7 +1,6 @@
 #include "data/date_time_util.h"
 #include "data/device.h"
 #include "data/device_group.h"
-#include "data/user.h"
 #include "database/access_group_helper.h"
 #include "database/entity_row.h"
 #include "database/group_tree.h"
@@ -54,13 +53,18 @@ bool updateUsers(Connection* connection, Columns columns, const Statement& condi
   return update.run();
 }
 
+Ids reached(Connection* connection, const UserHelper::Ids& users, const std::string& operatorId) {
+  return UserHelper::uidsOf(connection, UserHelper::getEditableUserIds(connection, users, operatorId));
+}
+
 // Users whom the operator doesn't reach stay in their groups.
 bool replaceUsers(Connection* connection, const Ids& ids, UserGroup& group, const std::string& operatorId) {
   const auto move = [&](const UserHelper::Ids& users, Id to) {
+    const Ids moved = reached(connection, users, operatorId);
     Statement those(connection);
-    those << "USRGRUID IS NOT " << to << " AND USRID IN "
-          << UserHelper::getEditableUserIds(connection, users, operatorId);
-    return updateUsers(connection, Columns().set("USRGRUID", to), those);
+    those << "USRGRUID IS NOT " << to << " AND USRUID IN " << moved;
+    return updateUsers(connection, Columns().set("USRGRUID", to), those) &&
+           UserHelper::sharePeriod(connection, moved);
   };
   UserHelper::Ids users;
   for (const data::UserPtr& user : group.getUsers())
@@ -78,17 +82,22 @@ bool replaceUsers(Connection* connection, const Ids& ids, UserGroup& group, cons
          AccessGroupHelper::membersChanged(connection, uids, before);
 }
 
-// A move can change the access groups that reach the users below, and these are part of what a terminal keeps
-// of a user.
+// A move can change the access groups that reach the users below. Terminals keep them with each user, or the
+// users with each access group.
 bool moveGroup(Connection* connection, Id group, Id parent) {
   const Ids before = UserGroupHelper::getRelatedAccessGroup(connection, {group});
   Statement node(connection), row(connection), users(connection);
-  node << "UPDATE T_USRGR SET PARENTUSRGRUID = " << parent << " WHERE USRGRUID = " << group;
+  node << "UPDATE T_USRGR SET PARENTUSRGRUID = " << parent << " WHERE USRGRUID = " << group
+       << " AND PARENTUSRGRUID IS NOT " << parent;
   row << "UPDATE T_USR SET USRGRUID = " << parent << " WHERE ISUSRGR = 'Y' AND USRUID = " << group;
   if (!node.run() || !row.run()) return false;
+  if (node.changed() == 0) return true;
+
+  Ids accessGroups = UserGroupHelper::getRelatedAccessGroup(connection, {group});
   users << "USRGRUID IN " << below(connection, userGroupTree, {group});
-  return UserGroupHelper::getRelatedAccessGroup(connection, {group}) == before ||
-         updateUsers(connection, Columns(), users);
+  if (accessGroups != before && !updateUsers(connection, Columns(), users)) return false;
+  accessGroups.insert(accessGroups.end(), before.begin(), before.end());
+  return accessGroups.empty() || AccessGroupHelper::updateLastModified(connection, accessGroups);
 }
 
 bool deleteGroups(Connection* connection, const Ids& ids) {
@@ -158,8 +167,26 @@ bool writeLists(Connection* connection, const Ids& ids, UserGroup& group, const 
           replaceLinks(connection, "T_ATMSYNDEVGRS", "DEVGRUID", ids, idsOf(group.getSyncDeviceGroups())));
 }
 
+// A period of their own ends the inheritance of these groups. One that is told to inherit may have it only
+// where its parent has none.
+bool separatePeriod(Connection* connection, const Ids& ids, const UserGroup& group) {
+  if (!group.isSet(UserGroup::_START_TIME) && !group.isSet(UserGroup::_EXPIRY_TIME)) return true;
+  Statement separated(connection), other(connection);
+  separated << "UPDATE T_USRGR SET IHR = 'N' WHERE IHR = 'Y' AND USRGRUID IN " << ids;
+  if (group.isSet(UserGroup::_INHERITED) || group.isSet(UserGroup::_PARENT_ID))
+    separated << " AND EXISTS (SELECT 1 FROM T_USR P WHERE P.USRUID = PARENTUSRGRUID"
+                 " AND P.STTDT IS NULL AND P.EXPDT IS NULL)";
+  if (!separated.run()) return false;
+  other << "SELECT 1 FROM T_USRGR G JOIN T_USR U ON U.USRUID = G.USRGRUID"
+           " JOIN T_USR P ON P.USRUID = G.PARENTUSRGRUID WHERE G.IHR = 'Y' AND G.USRGRUID IN "
+        << ids << " AND (U.STTDT <> P.STTDT OR U.EXPDT <> P.EXPDT)";
+  if (other.exists())
+    throw DatabaseException(OtherPeriodThanParent, "Inherited properties have to be equal to parent's.");
+  return true;
+}
+
 // Gives the group its parent's period when it inherits, and its own period to all that inherit from it.
-bool passOnPeriod(Connection* connection, Id id) {
+bool passOnPeriod(Connection* connection, Id id, const std::string& operatorId) {
   Statement source(connection), heirs(connection);
   source << "SELECT U.STTDT, U.EXPDT FROM T_USRGR G JOIN T_USR U ON U.USRUID ="
             " CASE WHEN G.IHR = 'Y' THEN IFNULL(G.PARENTUSRGRUID, G.USRGRUID) ELSE G.USRGRUID END"
@@ -176,9 +203,11 @@ bool passOnPeriod(Connection* connection, Id id) {
   columns.set("STTDT", period->cell("STTDT")).set("EXPDT", period->cell("EXPDT"));
   Statement rows(connection), users(connection);
   rows << "UPDATE T_USR SET " << columns << " WHERE ISUSRGR = 'Y' AND USRUID IN " << groups;
-  users << "IHR = 'Y' AND USRGRUID IN " << groups << " AND (STTDT IS NOT " << period->cell("STTDT")
-        << " OR EXPDT IS NOT " << period->cell("EXPDT") << ")";
-  return rows.run() && updateUsers(connection, columns, users);
+  users << "SELECT USRID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND IHR = 'Y' AND USRGRUID IN "
+        << groups << " AND (STTDT IS NOT " << period->cell("STTDT") << " OR EXPDT IS NOT "
+        << period->cell("EXPDT") << ")";
+  return rows.run() &&
+         UserHelper::sharePeriod(connection, reached(connection, users.list<std::string>(), operatorId));
 }
 
 bool anyOf(const Ids& ids, const Statement& groups) {
@@ -219,7 +248,8 @@ bool insertRows(Connection* connection, const UserGroup& group) {
 
 }  // namespace
 
-bool UserGroupHelper::createUserGroup(Connection* connection, UserGroup& group) {
+bool UserGroupHelper::createUserGroup(Connection* connection, UserGroup& group,
+                                      const std::string& operatorId) {
   const LastErrorHelper errors;
   if (!group.isSet(UserGroup::_PARENT_ID))
     throw DatabaseException(NoParent, "User Group must be belong to parent User Group.");
@@ -232,17 +262,10 @@ bool UserGroupHelper::createUserGroup(Connection* connection, UserGroup& group) 
     Statement next(connection);
     group.setValue(UserGroup::_ID, (next << "SELECT MAX(USRUID) + 1 FROM T_USR").value<Id>());
   }
-  group.setValue(UserGroup::_INHERITED, group.getValueBool(UserGroup::_INHERITED));
+  if (!group.isSet(UserGroup::_INHERITED)) group.setValue(UserGroup::_INHERITED, true);
   if (!insertRows(connection, group)) throw DatabaseException(NotCreated);
-  const Id id = group.getValueInt(UserGroup::_ID);
-  checkNames(connection, {id});
-
-  Statement other(connection);
-  other << "SELECT 1 FROM T_USR G JOIN T_USR P ON P.USRUID = G.USRGRUID WHERE G.IHR = 'Y' AND G.USRUID = "
-        << id << " AND (G.STTDT <> P.STTDT OR G.EXPDT <> P.EXPDT)";
-  if (other.exists())
-    throw DatabaseException(OtherPeriodThanParent, "Inherited properties have to be equal to parent's.");
-  return transaction.finish(recomputeDepths(connection, userGroupTree));
+  return transaction.finish(
+      updateUserGroups(connection, {group.getValueInt(UserGroup::_ID)}, group, operatorId));
 }
 
 bool UserGroupHelper::updateUserGroups(Connection* connection, const Ids& ids, UserGroup group,
@@ -252,9 +275,11 @@ bool UserGroupHelper::updateUserGroups(Connection* connection, const Ids& ids, U
   Transaction transaction(connection);
   checkMoves(connection, ids, group);
 
-  if (!updateRows(connection, ids, group) || !writeLists(connection, ids, group, operatorId)) return false;
+  if (!updateRows(connection, ids, group) || !writeLists(connection, ids, group, operatorId) ||
+      !separatePeriod(connection, ids, group))
+    return false;
   for (const Id id : ids)
-    if (!passOnPeriod(connection, id)) return false;
+    if (!passOnPeriod(connection, id, operatorId)) return false;
 
   const auto carries = [&](int field) { return group.isSet(field); };
   if ((carries(UserGroup::_USERS) || carries(UserGroup::_PARENT_ID) || carries(UserGroup::_USER_GROUPS)) &&
@@ -263,11 +288,6 @@ bool UserGroupHelper::updateUserGroups(Connection* connection, const Ids& ids, U
   if (group.isSet(UserGroup::_NAME) || group.isSet(UserGroup::_PARENT_ID)) checkNames(connection, ids);
   checkNames(connection, idsOf(group.getUserGroups()));
   return transaction.finish(recomputeDepths(connection, userGroupTree));
-}
-
-bool UserGroupHelper::updateUserGroupsAll(Connection* connection, const UserGroup& group,
-                                          const std::string& operatorId) {
-  return updateUserGroups(connection, getAllUserGroup(connection), group, operatorId);
 }
 
 bool UserGroupHelper::deleteUserGroups(Connection* connection, const Ids& ids,

@@ -26,10 +26,14 @@ class UserHelper {
   // One user of an import: without the tests of groups, and false for a user without a group or an id.
   static bool enrollBulkUser(Connection* connection, data::User user);
 
-  // Changes what is set in `user` and throws as above. A list that is set replaces the stored one.
+  // Changes what is set in `user` and throws as above, and 206 for another permission of user "1". A list
+  // that is set replaces the stored one.
   static bool editUsers(Connection* connection, const Ids& ids, const data::User& user,
                         const std::string& operatorId);
   static bool editBulkUser(Connection* connection, const data::User& user);
+
+  // Gives those who inherit the period of their group that period, and with it a new version.
+  static bool sharePeriod(Connection* connection, const Uids& uids);
 
   // Gives users a new version, so that the terminals are sent them again.
   static bool updateModified(Connection* connection, const Uids& uids);
@@ -64,7 +68,9 @@ class UserHelper {
   static int getCountOfUsers(Connection* connection, const std::string& term);
   static Ids getEditableUserIds(Connection* connection, const Ids& ids, const std::string& operatorId);
 
-  // Direct members of an access group, or everybody it reaches: users with id, user id and name.
+  // How lists of members show a user: from USRID, NM and, as far as the row has them, USRUID and OWNERID.
+  static data::UserPtr memberOf(const Row& row);
+  // Direct members of an access group, or everybody it reaches.
   static std::vector<data::UserPtr> getUsersByAccessGroup(Connection* connection, std::int64_t accessGroup);
   static std::vector<data::UserPtr> getAllUsersByAccessGroup(Connection* connection,
                                                              std::int64_t accessGroup);

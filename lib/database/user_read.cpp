@@ -73,7 +73,7 @@ std::vector<UserPtr> readMembers(Connection* connection, const Uids& uids) {
   std::vector<UserPtr> users;
   Statement members(connection);
   members << "SELECT USRUID, USRID, NM FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRUID IN " << uids;
-  members.each([&](const Row& row) { users.push_back(std::make_shared<User>(entityOf<User>(row))); });
+  members.each([&](const Row& row) { users.push_back(UserHelper::memberOf(row)); });
   return users;
 }
 
@@ -133,6 +133,12 @@ std::vector<UserPtr> UserHelper::searchUsers(Connection* connection, const data:
   int total = 0;
   return listUsers(connection, {}, std::max(query.getOffset(), 0), std::max(query.getLimit(), 0), 0, total,
                    query.getOrders());
+}
+
+UserPtr UserHelper::memberOf(const Row& row) {
+  const auto user = std::make_shared<User>(entityOf<User>(row));
+  user->setMember(row.get<std::int64_t>("USRUID"), row.get<std::int64_t>("OWNERID"));
+  return user;
 }
 
 std::vector<UserPtr> UserHelper::getUsersByAccessGroup(Connection* connection, std::int64_t accessGroup) {

@@ -20,6 +20,7 @@ using data::DateTimeUtil;
 using data::User;
 using Uid = std::int64_t;
 
+constexpr int firstAdministrator = 206;
 constexpr int tooManyAccessGroups = 65637;
 constexpr int unknownUserGroup = 65717;
 constexpr int invalidParameters = 65638;
@@ -159,11 +160,21 @@ bool replaceParts(Connection* connection, Uid uid, User& user) {
   return !user.isSet(User::_CARDS) || replaceCards(connection, uid, user);
 }
 
+// User "1" is an administrator for good.
+void checkPermission(Connection* connection, const UserHelper::Uids& uids, User& user) {
+  if (!user.isSet(User::_PERMISSION_ID) || user.getPermission().getValueInt(data::Permission::_ID) == 1)
+    return;
+  Statement first(connection);
+  first << "SELECT 1 FROM T_USR WHERE USRID = '1' AND USRUID IN " << uids;
+  if (first.exists()) throw DatabaseException(firstAdministrator);
+}
+
 bool updateUsers(Connection* connection, const UserHelper::Uids& uids, User user) {
   requirePermission(connection, user);
   const auto carried = [&](const data::Field& field) { return user.isSet(field.index); };
   const std::vector<data::Field>& fields = User::fields().rows();
   if (std::none_of(fields.begin(), fields.end(), carried)) return true;
+  checkPermission(connection, uids, user);
   const AccessGroupHelper::Members before = AccessGroupHelper::membersAmong(connection, uids);
   Columns columns = userColumns(user);
   columns.nextVersion("T_USR").set("UDTCNT", Sql{"UDTCNT + 1"});
@@ -173,6 +184,21 @@ bool updateUsers(Connection* connection, const UserHelper::Uids& uids, User user
          std::all_of(uids.begin(), uids.end(),
                      [&](Uid uid) { return replaceParts(connection, uid, user); }) &&
          AccessGroupHelper::membersChanged(connection, uids, before);
+}
+
+// Who joins a group, or is told to inherit, has its period from then on. In a group without one, and whenever
+// nothing but a period is given to a user, it is his own, and he inherits no more.
+bool settlePeriod(Connection* connection, const UserHelper::Uids& uids, const User& user) {
+  const bool joins = user.isSet(User::_USER_GROUP_ID) || user.isSet(User::_INHERITED);
+  if (user.isSet(User::_START_DATETIME) || user.isSet(User::_EXPIRY_DATETIME)) {
+    Statement separated(connection);
+    separated << "UPDATE T_USR SET IHR = 'N' WHERE IHR = 'Y' AND USRUID IN " << uids;
+    if (joins)
+      separated << " AND EXISTS (SELECT 1 FROM T_USR G WHERE G.USRUID = T_USR.USRGRUID"
+                   " AND G.STTDT IS NULL AND G.EXPDT IS NULL)";
+    if (!separated.run()) return false;
+  }
+  return !joins || UserHelper::sharePeriod(connection, uids);
 }
 
 void requireUserGroup(Connection* connection, const User& user) {
@@ -191,6 +217,7 @@ bool UserHelper::enrollUser(Connection* connection, User user) {
   requireUserGroup(connection, user);
   if (!insertUser(connection, user)) return false;
   const Uids uids = uidsOf(connection, {user.getValueString(User::_USER_ID)});
+  if (!settlePeriod(connection, uids, user)) return false;
   if (!validateNumberOfAccessGroups(connection, uids)) throw DatabaseException(tooManyAccessGroups);
   return transaction.finish();
 }
@@ -207,7 +234,9 @@ bool UserHelper::editUsers(Connection* connection, const Ids& ids, const User& u
   Transaction transaction(connection);
   if (user.isSet(User::_USER_GROUP_ID)) requireUserGroup(connection, user);
   const Uids uids = uidsOf(connection, getEditableUserIds(connection, ids, operatorId));
-  if (!updateUsers(connection, uids, user) || !hasOwnLoginId(connection, user)) return false;
+  if (!updateUsers(connection, uids, user) || !hasOwnLoginId(connection, user) ||
+      !settlePeriod(connection, uids, user))
+    return false;
   // A wide edit is tested on the whole site at once.
   const bool valid = uids.size() < 20 ? validateNumberOfAccessGroups(connection, uids)
                                       : validateNumberOfAccessGroups(connection);
@@ -220,6 +249,20 @@ bool UserHelper::editBulkUser(Connection* connection, const User& user) {
   Transaction transaction(connection);
   const Uids uids = uidsOf(connection, {user.getValueString(User::_USER_ID)});
   return transaction.finish(updateUsers(connection, uids, user) && hasOwnLoginId(connection, user));
+}
+
+bool UserHelper::sharePeriod(Connection* connection, const Uids& uids) {
+  const auto ofGroup = [](const std::string& column) {
+    return Sql{"(SELECT G." + column + " FROM T_USR G WHERE G.USRUID = T_USR.USRGRUID)"};
+  };
+  const Sql start = ofGroup("STTDT"), expiry = ofGroup("EXPDT");
+  Columns columns;
+  columns.set("STTDT", start).set("EXPDT", expiry);
+  columns.nextVersion("T_USR").set("UDTCNT", Sql{"UDTCNT + 1"});
+  Statement update(connection);
+  update << "UPDATE T_USR SET " << columns << " WHERE IHR = 'Y' AND USRUID IN " << uids
+         << " AND (STTDT IS NOT " << start << " OR EXPDT IS NOT " << expiry << ")";
+  return update.run();
 }
 
 bool UserHelper::updateModified(Connection* connection, const Uids& uids) {

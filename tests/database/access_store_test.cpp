@@ -148,7 +148,7 @@ TEST_F(AccessStoreTest, AGroupComesBackWhole) {
             1);
   EXPECT_EQ(
       json(AccessGroupHelper::getAccessGroup(con, 1)),
-      R"({"id":"1","name":"Staff","description":"","users":[{"user_id":"7","name":""}],"user_count":"1",)"
+      R"({"id":"1","name":"Staff","description":"","users":[{"id":"101","user_id":"7","name":""}],"user_count":"1",)"
       R"("user_groups":[{"id":"100","name":"Guards","parent_id":{"id":"1","name":"All Users"},"depth":"1","user_count":"1"}],)"
       R"("access_levels":[{"id":"1","name":"Day","description":""}]})");
   EXPECT_EQ(AccessGroupHelper::getAccessGroup(con, 2), nullptr);

@@ -37,11 +37,11 @@ TEST_F(OperatorStoresTest, PermissionsPassBetweenUsers) {
   ptree tree;
   ASSERT_EQ(PermissionHelper::getPermission(con).size(), 4u);
   PermissionHelper::getPermission(con, 4)->save(tree);
-  EXPECT_EQ(
-      writeJson(tree, false),
-      R"({"id":"4","name":"Guards","operators":[{"user_id":"7","name":"Ann"},{"user_id":"8","name":"Bob"}],)"
-      R"("permission_items":{"a":"1"}})"
-      "\n");
+  EXPECT_EQ(writeJson(tree, false),
+            R"({"id":"4","name":"Guards","operators":[{"user_id":"7","name":"Ann","owner_id":"4"},)"
+            R"({"user_id":"8","name":"Bob","owner_id":"4"}],)"
+            R"("permission_items":{"a":"1"}})"
+            "\n");
 
   ASSERT_TRUE(PermissionHelper::updatePermission(con, 4, permission(R"({"description":"at night"})")));
   EXPECT_EQ(holders(), "1:1 7:4 8:4");
@@ -54,7 +54,7 @@ TEST_F(OperatorStoresTest, PermissionsPassBetweenUsers) {
   EXPECT_EQ(holders(), "1:1 8:4");
   ASSERT_TRUE(PermissionHelper::deletePermission(con, {4}));
   EXPECT_EQ(holders(), "1:1");
-  EXPECT_FALSE(PermissionHelper::stillexist(con, "4"));
+  EXPECT_FALSE(PermissionHelper::stillexist(con, 4));
   EXPECT_FALSE(PermissionHelper::getPermission(con, 4));
   ASSERT_TRUE(PermissionHelper::createPermission(con, guards = permission("{}")));
   EXPECT_EQ(guards.getValueInt(Permission::_ID), 5) << "an id is never given again";

@@ -16,8 +16,8 @@ class UserGroupStoreTest : public StoreTest {
   UserGroupStoreTest() {
     EXPECT_TRUE(
         create(R"({"id":"100","name":"Guards","parent_id":{"id":"1"}})") &&
-        create(R"({"id":"101","name":"Night","inherited":"true","parent_id":{"id":"100"}})") &&
-        create(R"({"id":"102","name":"Gate","inherited":"true","parent_id":{"id":"101"}})") &&
+        create(R"({"id":"101","name":"Night","parent_id":{"id":"100"}})") &&
+        create(R"({"id":"102","name":"Gate","parent_id":{"id":"101"}})") &&
         create(R"({"id":"200","name":"Kitchen","description":"cooks, 100%","parent_id":{"id":"1"}})"));
     con->execute(
         "INSERT INTO T_USR (USRID, NM, USRGRUID, IHR, PERMUID, LSTMOD) VALUES ('11', 'Ann', 100, 'Y', NULL, "
@@ -32,7 +32,7 @@ class UserGroupStoreTest : public StoreTest {
   static UserGroup group(const std::string& json) { return data::fromJson<UserGroup>(parseJson(json)); }
   bool create(const std::string& json) {
     UserGroup created = group(json);
-    return UserGroupHelper::createUserGroup(con, created);
+    return UserGroupHelper::createUserGroup(con, created, "");
   }
   bool update(const Ids& ids, const std::string& json, const std::string& operatorId = "") {
     return UserGroupHelper::updateUserGroups(con, ids, group(json), operatorId);
@@ -67,10 +67,10 @@ class UserGroupStoreTest : public StoreTest {
 
 TEST_F(UserGroupStoreTest, GroupsAreCreatedUnderAParentOrNotAtAll) {
   UserGroup created = group(R"({"name":"Gate","parent_id":{"id":"200"}})");
-  ASSERT_TRUE(UserGroupHelper::createUserGroup(con, created)) << "the name is free under another parent";
+  ASSERT_TRUE(UserGroupHelper::createUserGroup(con, created, "")) << "the name is free under another parent";
   EXPECT_EQ(created.getValueInt(UserGroup::_ID), 206);
   EXPECT_EQ(table("SELECT USRID, LGNID, NM, IHR, ISUSRGR, USRGRUID FROM T_USR WHERE USRUID = 206"),
-            "_user_group_206 _user_group_206 Gate N Y 200");
+            "_user_group_206 _user_group_206 Gate Y Y 200");
   EXPECT_EQ(tree(), "100 1 1\n101 100 2\n102 101 3\n200 1 1\n206 200 2");
 
   con->execute("UPDATE T_USR SET EXPDT = '2020-01-01 00:00:00' WHERE USRUID = 200");
@@ -81,8 +81,7 @@ TEST_F(UserGroupStoreTest, GroupsAreCreatedUnderAParentOrNotAtAll) {
       {R"({"parent_id":{"id":"200"}})", 65676},
       {R"({"id":"100","name":"x","parent_id":{"id":"200"}})", 65676},
       {R"({"name":"Gate","parent_id":{"id":"200"}})", 65646},
-      {R"({"name":"x","inherited":"true","expiry_datetime":"2021-01-01T00:00:00.00Z","parent_id":{"id":"200"}})",
-       65667}};
+      {R"({"name":"x","expiry_datetime":"2021-01-01T00:00:00.00Z","parent_id":{"id":"200"}})", 65667}};
   for (const auto& [json, code] : refused)
     EXPECT_EQ(codeOf([&, j = json] { return create(j); }), code) << json;
   EXPECT_EQ(table("SELECT COUNT(*) FROM T_USR"), before);
@@ -94,13 +93,14 @@ TEST_F(UserGroupStoreTest, GroupsAreReadWithWhatBelongsToThem) {
       {100}, R"({"sync_devices":[{"id":"4000000000"}],"sync_device_groups":[{"id":"7"},{"id":"8"}]})"));
   EXPECT_EQ(
       saved(100),
-      R"({"id":"100","name":"Guards","parent_id":{"id":"1","name":"All Users"},"depth":"1","inherited":"false",)"
-      R"("users":[{"user_id":"11","name":"Ann"},{"user_id":"12","name":"Bob"}],"user_count":"2","user_groups":[{"id":"101","name":"Night"}],)"
+      R"({"id":"100","name":"Guards","parent_id":{"id":"1","name":"All Users"},"depth":"1","inherited":"true",)"
+      R"("users":[{"id":"201","user_id":"11","name":"Ann","owner_id":"100"},)"
+      R"({"id":"202","user_id":"12","name":"Bob","owner_id":"100"}],"user_count":"2","user_groups":[{"id":"101","name":"Night"}],)"
       R"("sync_devices":[{"id":"4000000000","name":"Front"}],)"
       R"("sync_device_groups":[{"id":"7","name":"Hall"},{"id":"8","name":"Yard"}]})"
       "\n");
   const std::string whole = saved(100, true);
-  EXPECT_NE(whole.find(R"("user_id":"14")"), std::string::npos) << whole;
+  EXPECT_NE(whole.find(R"("user_id":"14","name":"Dan","owner_id":"102")"), std::string::npos) << whole;
   EXPECT_NE(whole.find(R"("user_groups":[{"id":"101","name":"Night","depth":"2","user_groups":[{"id":"102",)"
                        R"("name":"Gate","depth":"3"}]}])"),
             std::string::npos)
@@ -180,7 +180,7 @@ TEST_F(UserGroupStoreTest, ListsLeaveUsersOutOfReachWhereTheyAre) {
 }
 
 TEST_F(UserGroupStoreTest, MembersAndInheritingGroupsFollowThePeriod) {
-  ASSERT_TRUE(create(R"({"id":"103","name":"Day","parent_id":{"id":"100"}})"));
+  ASSERT_TRUE(create(R"({"id":"103","name":"Day","inherited":"false","parent_id":{"id":"100"}})"));
   const auto periods = [&] {
     return table(
         "SELECT IFNULL(USRID, DELUSRID) || ':' || IFNULL(SUBSTR(EXPDT, 1, 4), '') FROM T_USR"
@@ -191,7 +191,7 @@ TEST_F(UserGroupStoreTest, MembersAndInheritingGroupsFollowThePeriod) {
             "_user_group_100:2021\n_user_group_101:2021\n_user_group_102:2021\n11:2021\n13:2021\n14:2021")
       << "not 12 and Day, who have their own";
   const std::string before = users();
-  ASSERT_TRUE(UserGroupHelper::updateUserGroupsAll(con, group(R"({"description":"x"})"), ""));
+  ASSERT_TRUE(update(UserGroupHelper::getAllUserGroup(con), R"({"description":"x"})"));
   EXPECT_EQ(users(), before);
 
   // A group that stops inheriting keeps its period from then on.
@@ -201,6 +201,37 @@ TEST_F(UserGroupStoreTest, MembersAndInheritingGroupsFollowThePeriod) {
             "_user_group_100:2022\n_user_group_101:2022\n_user_group_102:2021\n11:2022\n13:2022\n14:2021");
   ASSERT_TRUE(update({101}, R"({"parent_id":{"id":"200"}})"));
   EXPECT_EQ(periods(), "_user_group_100:2022\n_user_group_102:2021\n11:2022\n13:\n14:2021");
+}
+
+TEST_F(UserGroupStoreTest, WhoInheritsHasThePeriodAsSoonAsHeJoins) {
+  const std::string period = R"("expiry_datetime":"2021-01-01T00:00:00.00Z")",
+                    inGuards = R"("user_group_id":{"id":"100"})";
+  const auto user = [](const std::string& json) { return data::fromJson<data::User>(parseJson(json)); };
+  const auto periods = [&] {
+    return table(
+        "SELECT GROUP_CONCAT(USRID || ':' || IHR || IFNULL(SUBSTR(EXPDT, 1, 4), ''), ' ') FROM T_USR"
+        " WHERE ISUSRGR = 'N' AND USRGRUID <> 1");
+  };
+  ASSERT_TRUE(update({100}, "{" + period + "}"));
+  ASSERT_TRUE(UserHelper::enrollUser(con, user(R"({"user_id":"15","inherited":"true",)" + inGuards + "}")));
+  ASSERT_TRUE(UserHelper::editUsers(con, {"21"}, user("{" + inGuards + "}"), ""));
+  EXPECT_EQ(periods(), "11:Y2021 12:N 13:Y2021 14:Y2021 21:Y2021 15:Y2021");
+  ASSERT_TRUE(update({200}, R"({"users":[{"user_id":"21"}]})"));
+  ASSERT_TRUE(update({101}, R"({"users":[]})"));
+  EXPECT_EQ(table("SELECT EXPDT FROM T_USR WHERE USRID IN ('13', '21')"), "-\n-");
+
+  // A period of one's own is not lost when the group is edited next.
+  ASSERT_TRUE(
+      UserHelper::editUsers(con, {"11"}, user(R"({"expiry_datetime":"2020-01-01T00:00:00.00Z"})"), ""));
+  ASSERT_TRUE(create(R"({"name":"Cooks","parent_id":{"id":"200"},)" + period + "}"));
+  ASSERT_TRUE(update({100, 200}, R"({"description":"x"})"));
+  EXPECT_EQ(periods(), "11:N2020 12:N 14:Y2021 21:Y 15:Y2021");
+  EXPECT_EQ(table("SELECT SUBSTR(EXPDT, 1, 4) FROM T_USR WHERE USRID LIKE '_user%' AND NM = 'Cooks'"),
+            "2021");
+
+  // Eve ranks above Bob, who can end her period neither here nor there.
+  ASSERT_TRUE(update({200}, R"({"expiry_datetime":"2001-01-01T00:00:00.00Z"})", "12"));
+  EXPECT_EQ(table("SELECT EXPDT FROM T_USR WHERE USRID = '21'"), "-");
 }
 
 TEST_F(UserGroupStoreTest, AMoveThatChangesAccessTellsTheTerminals) {
