@@ -218,6 +218,42 @@ void syncDevices(WebRequest& request) {
   attach(request, TASK_SYNC_ALL, std::move(parameter));
 }
 
+// --- The users on a terminal, who need not be the site's
+
+void putQuery(const WebRequest& request, ptree& parameter) {
+  ptree& query = parameter.put_child("Query", ptree());
+  for (const char* name : {"limit", "page", "flag"})
+    if (hasParameter(request, name)) query.put(name, getParameter(request, name));
+}
+
+// Those that the request names. Without ids, or for "*", it means all of them.
+void putUsers(const WebRequest& request, ptree& parameter) {
+  if (!hasParameter(request, "id") || getParameter(request, "id") == "*") return;
+  const Ids ids = getId(request);
+  require(!ids.empty(), 105);
+  ptree& users = parameter.put_child("UserCollection", ptree());
+  for (const std::string& id : ids) users.push_back({"", ptree()})->second.put("user_id", id);
+}
+
+Operation toUsers(int command) {
+  return [command](WebRequest& request) {
+    ptree parameter;
+    putUsers(request, parameter);
+    putQuery(request, parameter);
+    parameter.put("Device.id", request.id);
+    attach(request, command, std::move(parameter));
+  };
+}
+
+void importUsers(WebRequest& request) {
+  ptree parameter;
+  putUsers(request, parameter);
+  if (getParameter(request, "id") == "*") putQuery(request, parameter);
+  parameter.put("Device.id", request.id);
+  parameter.put("operator_id", operatorOf(request));
+  attach(request, TASK_IMPORT_USERS_FROM_DEVICE, std::move(parameter));
+}
+
 void factoryReset(WebRequest& request) {
   require(request.json().get_child_optional("DeviceCollection.rows").has_value(), 30);
   attach(request, TASK_FACTORY_RESET_DEVICE);
@@ -278,6 +314,9 @@ void DeviceHandler::assignMapper() {
   assign("/api/devices/\\d+/discover", {toDevice(TASK_DISCOVER_SLAVES)});
   assign("/api/devices/\\d+/upload_log", {toDevice(TASK_UPLOAD_LOG)});
   assign("/api/devices/\\d+/set_fire_alarm", {setFireAlarm});
+  assign("/api/devices/\\d+/users",
+         {102, toUsers(TASK_GET_DEVICE_USERS), 102, toUsers(TASK_DELETE_DEVICE_USERS), 102});
+  assign("/api/devices/\\d+/users/export", postOnly(importUsers));
   assign("/api/devices/\\d+/get_time", {102, toDevice(TASK_GET_DEVICE_TIME), 102, 102, 102});
   assign("/api/devices/\\d+/set_time", {102, 102, toDevice(TASK_SET_DEVICE_TIME), 102, 102});
   assign("/api/devices/\\d+/scan_card", postOnly(toDevice(TASK_SCAN_CARD)));

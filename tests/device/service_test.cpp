@@ -372,6 +372,32 @@ TEST_F(DeviceServiceTest, ListsAndTakesOverTheUsersOfATerminal) {
   EXPECT_EQ(number("SELECT COUNT(*) FROM T_USR WHERE USRID = '8'"), 0) << "all or none";
 }
 
+TEST_F(DeviceServiceTest, ShowsNobodysPinAndLetsNobodyTakeOverAnAdministrator) {
+  add({200});
+  sql("INSERT INTO T_USR (USRID, NM, USRGRUID, PERMUID, LSTMOD) VALUES ('7', 'Ann', 1, 2, 2), "
+      "('8', 'Kim', 1, NULL, 3);"
+      "INSERT INTO T_ACSGR (ACSGRUID, LSTMOD) VALUES (5, 1); INSERT INTO T_ACSGRUSS (ACSGRUID, USRUID) "
+      "VALUES (5, 1)");
+  start();
+  TerminalSimulator terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(waitStatus(200, 1));
+  const std::string mine = R"("name": "Mine", "pin": "abc", "access_groups": [{"id": 5}]})";
+  terminal.reply(QX2_CMD_GET_USER, 0,
+                 usersOf(R"([{"user_id": "1", )" + mine + R"(, {"user_id": "8", )" + mine +
+                         R"(, {"user_id": "9", )" + mine + "]"));
+  const std::string listed = ask(TASK_GET_DEVICE_USERS, R"({"Device": {"id": 200}})");
+  EXPECT_NE(listed.find("Mine"), std::string::npos) << listed;
+  EXPECT_EQ(listed.find("\"pin\""), std::string::npos) << listed;
+
+  EXPECT_EQ(
+      ask(TASK_IMPORT_USERS_FROM_DEVICE, R"({"Device": {"id": 200}, "operator_id": "7"})").substr(0, 85),
+      R"(1: {"UserCollection":[{"user_id":"8","name":"Mine"},{"user_id":"9","name":"Mine"}],"D)");
+  EXPECT_EQ(number("SELECT COUNT(*) FROM T_USR WHERE NM = 'Mine' AND PIN IS NOT NULL"), 2);
+  EXPECT_EQ(number("SELECT COUNT(*) FROM T_USR U JOIN T_ACSGRUSS M ON M.USRUID = U.USRUID WHERE USRID = '8'"),
+            0)
+      << "she has the access group only as long as her user group has it";
+}
+
 TEST_F(DeviceServiceTest, PassesOnWhatHappensAtTerminals) {
   add({200});
   add({201}, 200);

@@ -75,6 +75,7 @@ constexpr const char* RULES = R"(
 
 TEST_F(DeviceSyncTest, BringsATerminalThatIsBackUpToDateAndAsksAgainWhatItRefused) {
   add({200, 300});
+  addUsers(1);
   sql(RULES);
   start(10ms);
   TerminalSimulator first(terminal(200)), refusing(terminal(300));
@@ -105,6 +106,16 @@ TEST_F(DeviceSyncTest, BringsATerminalThatIsBackUpToDateAndAsksAgainWhatItRefuse
       "0:");
   first.next(QX2_CMD_SET_SCHEDULE);
   EXPECT_TRUE(first.next(QX2_CMD_SET_SCHEDULE));
+
+  // So is one of whose people only some have been deleted.
+  first.next(QX2_CMD_SET_USER);
+  EXPECT_EQ(
+      ask(TASK_DELETE_DEVICE_USERS, R"({"Device": {"id": 200}, "UserCollection": [{"user_id": "1001"}]})")
+          .substr(0, 2),
+      "0:");
+  EXPECT_TRUE(first.next(QX2_CMD_DEL_USER));
+  EXPECT_TRUE(first.next(QX2_CMD_SET_USER));
+  EXPECT_TRUE(waitFor("SELECT USR FROM T_LSTSYNSTA WHERE DEVID = 200", 1));
 }
 
 TEST_F(DeviceSyncTest, TakesAwayTheGroupsThatAUserHasLeft) {

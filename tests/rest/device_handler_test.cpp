@@ -272,6 +272,23 @@ TEST_F(Devices, DoWhatTheyAreTold) {
       {"POST /api/devices/tcp_search", five, 0, "106+ " + five},
       {"POST /api/devices/discover", "", 0, "114+ {}"},
   });
+  const char* const some = R"({"UserCollection":[{"user_id":"3"},{"user_id":"7"}],)";
+  check({
+      {"GET /api/devices/5/users?id=*", "", 0, R"(142+ {"Query":"","Device":{"id":"5"}})"},
+      {"GET /api/devices/5/users?id=3+7&limit=50", "", 0,
+       std::string("142+ ") + some + R"("Query":{"limit":"50"},"Device":{"id":"5"}})"},
+      {"GET /api/devices/5/users?id=+", "", 105},
+      {"DELETE /api/devices/5/users", "", 0, R"(143+ {"Query":"","Device":{"id":"5"}})"},
+      {"DELETE /api/devices/5/users?id=", "", 105},
+      {"PUT /api/devices/5/users", "", 102},
+      {"POST /api/devices/5/users/export", "", 0, R"(144+ {"Device":{"id":"5"},"operator_id":"1"})"},
+      {"POST /api/devices/5/users/export?id=*&page=2", "", 0,
+       R"(144+ {"Query":{"page":"2"},"Device":{"id":"5"},"operator_id":"1"})"},
+      {"POST /api/devices/5/users/export?id=3+7&page=2", "", 0,
+       std::string("144+ ") + some + R"("Device":{"id":"5"},"operator_id":"1"})"},
+      {"POST /api/devices/5/users/export?id=+", "", 105},
+      {"GET /api/devices/5/users/export", "", 102},
+  });
   for (const auto& [action, command] :
        {std::pair("connect", TASK_CONNECT_DEVICE), {"disconnect", TASK_DISCONNECT_DEVICE}}) {
     const WebRequest request = send(std::string("POST /api/devices/20/") + action);

@@ -123,18 +123,27 @@ void findCards(std::vector<Card>& cards) {
   cards.erase(std::remove_if(cards.begin(), cards.end(), unknown), cards.end());
 }
 
-void addUser(const std::string& id, const ptree& row, std::int64_t group) {
+// False for a user whom the operator may not change.
+bool addUser(const std::string& id, const ptree& row, std::int64_t group, const std::string& operatorId) {
+  const bool known = UserHelper::stillExist(connection(), id);
+  if (known && UserHelper::getEditableUserIds(connection(), {id}, operatorId).empty()) return false;
   User user = quorvex::data::fromJson<User>(row);
   findCards(user.getCards());
-  const bool known = UserHelper::stillExist(connection(), id);
-  if (!known) user.setValue(User::_USER_GROUP_ID, group);
+  // The terminal doesn't tell a user's own access groups from those of his user group.
+  if (known)
+    user.reset(User::_ACCESS_GROUPS);
+  else
+    user.setValue(User::_USER_GROUP_ID, group);
   if (known ? !UserHelper::editBulkUser(connection(), user) : !UserHelper::enrollBulkUser(connection(), user))
     throw DeviceRequestException("user " + id + " is refused");
+  return true;
 }
 
-// All users of a piece, or none of them.
+// All users of a piece, or none of them, but for those out of the operator's reach.
 int addUsers(DeviceRequest& request, const ptree& found) {
+  const std::string operatorId = request.task()->parameter().get("operator_id", "");
   ptree added;
+  int code = 0;
   Transaction transaction(connection());
   const std::int64_t group = UserGroupHelper::getDefaultUserGroupId(connection());
   for (const auto& [key, row] : found) {
@@ -144,7 +153,11 @@ int addUsers(DeviceRequest& request, const ptree& found) {
       continue;
     }
     try {
-      addUser(id, row, group);
+      if (!addUser(id, row, group, operatorId)) {
+        log(Warning, "SYS") << "user " << id << " is above operator " << operatorId << ", and stays as he is";
+        code = 1;
+        continue;
+      }
     } catch (...) {
       log(Error, "SYS") << "unhandled exception on user bulk insert: " << id;
       throw;
@@ -160,11 +173,12 @@ int addUsers(DeviceRequest& request, const ptree& found) {
     users.insert(users.end(), added.begin(), added.end());
     task.addResult(result);
   });
-  return 0;
+  return code;
 }
 
 // The browser wants a page of those users that the terminal has and the server has not, or not like this.
-int getUsers(DeviceRequest& request, const ptree& found) {
+int getUsers(DeviceRequest& request, ptree& found) {
+  for (auto& [key, row] : found.get_child("rows")) row.erase("pin");  // which no operator needs
   request.withTask([&](ServiceTask& task) {
     const ptree query = task.parameter().get_child("Query", ptree());
     if (query.get<std::uint8_t>("flag", ANY_FLAG) == ANY_FLAG)
