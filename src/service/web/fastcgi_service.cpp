@@ -23,11 +23,14 @@
 #include "rest/event_handler.h"
 #include "rest/holiday_group_handler.h"
 #include "rest/log_config_handler.h"
+#include "rest/permission_handler.h"
+#include "rest/preference_handler.h"
 #include "rest/resource.h"
 #include "rest/schedule_handler.h"
 #include "rest/server_setting_handler.h"
 #include "rest/session_handler.h"
 #include "rest/sync_handler.h"
+#include "rest/user_group_handler.h"
 #include "rest/user_handler.h"
 #include "rest/web_session.h"
 #include "rest/wiegand_format_handler.h"
@@ -228,6 +231,9 @@ void FastcgiService::registerRequestHandlers() {
   dispatcher_.registerHandler(std::make_unique<DeviceGroupHandler>());
   dispatcher_.registerHandler(std::make_unique<WiegandFormatHandler>());
   dispatcher_.registerHandler(std::make_unique<LogConfigHandler>());
+  dispatcher_.registerHandler(std::make_unique<UserGroupHandler>());
+  dispatcher_.registerHandler(std::make_unique<PreferenceHandler>());
+  dispatcher_.registerHandler(std::make_unique<PermissionHandler>());
   dispatcher_.registerHandler(std::make_unique<PendingRequestHandler>(*this));  // last
 }
 
