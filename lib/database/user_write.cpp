@@ -112,7 +112,7 @@ bool replaceCards(Connection* connection, Uid uid, User& user) {
 // Of those that there are not, the ones below 0 would rank above administrators.
 void requirePermission(Connection* connection, User& user) {
   const Uid permission = user.getPermission().getValueInt(data::Permission::_ID);
-  if (permission && !PermissionHelper::stillexist(connection, std::to_string(permission)))
+  if (permission && !PermissionHelper::stillexist(connection, permission))
     throw DatabaseException(invalidParameters, "there is no permission " + std::to_string(permission));
 }
 
@@ -161,7 +161,7 @@ bool replaceParts(Connection* connection, Uid uid, User& user) {
 }
 
 // User "1" is an administrator for good.
-void checkPermission(Connection* connection, const UserHelper::Uids& uids, User& user) {
+void keepAdministrator(Connection* connection, const UserHelper::Uids& uids, User& user) {
   if (!user.isSet(User::_PERMISSION_ID) || user.getPermission().getValueInt(data::Permission::_ID) == 1)
     return;
   Statement first(connection);
@@ -174,7 +174,7 @@ bool updateUsers(Connection* connection, const UserHelper::Uids& uids, User user
   const auto carried = [&](const data::Field& field) { return user.isSet(field.index); };
   const std::vector<data::Field>& fields = User::fields().rows();
   if (std::none_of(fields.begin(), fields.end(), carried)) return true;
-  checkPermission(connection, uids, user);
+  keepAdministrator(connection, uids, user);
   const AccessGroupHelper::Members before = AccessGroupHelper::membersAmong(connection, uids);
   Columns columns = userColumns(user);
   columns.nextVersion("T_USR").set("UDTCNT", Sql{"UDTCNT + 1"});

@@ -217,6 +217,32 @@ TEST_F(MainRoad, LetsAUserPassUntilHeIsDeleted) {
   }
 }
 
+TEST_F(MainRoad, FollowsPeopleFromGroupToGroupAndFromTerminalToTerminal) {
+  addAnn();
+  expectAnnIn(*gate);
+  const std::string group =
+      ask("POST", "user_groups", R"({"UserGroup": {"name": "Guards", "parent_id": {"id": 1}}})")
+          .get("UserGroup.id", "");
+  ask("PUT", "access_groups/1", R"({"AccessGroup": {"users": [], "user_groups": [{"id": )" + group + "}]}}");
+  EXPECT_THAT(sent(*gate, QX2_CMD_SET_USER), testing::Not(HasSubstr(R"("access_groups":[{)")));
+  ask("PUT", "user_groups/" + group, R"({"UserGroup": {"users": [{"user_id": 7}]}})");
+  EXPECT_THAT(sent(*gate, QX2_CMD_SET_USER), HasSubstr(R"("name":"Ann","access_groups":[{"id":"1"}])"));
+
+  ask("DELETE", "user_groups/" + group);
+  expectAnnForgotten(*gate);
+  expectAnnForgotten(*side);
+
+  // Bob has been enrolled at Side.
+  const packet_ptr bob = build(QX2_CMD_SET_USER, R"({"UserCollection": [{"user_id": 8, "name": "Bob"}]})");
+  side->reply(QX2_CMD_GET_USER, 0, std::string(bob->payload()));
+  const ptree found = ask("GET", "devices/102/users").get_child("UserCollection.rows");
+  EXPECT_EQ(found.front().second.get("name", ""), "Bob");
+  ask("POST", "devices/102/users/export?id=8");
+  EXPECT_EQ(ask("GET", "users/8").get("User.name", ""), "Bob");
+  ask("DELETE", "devices/102/users?id=8");
+  EXPECT_TRUE(side->next(QX2_CMD_DEL_USER));
+}
+
 // One that mails and switches the second relay of Side, for as long as browsers cannot set alarms.
 void setAlarm(const std::string& database, int mailPort) {
   quorvex::database::Connection connection(database, "");
