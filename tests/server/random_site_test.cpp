@@ -14,6 +14,7 @@
 #include "rest/requests.h"
 #include "rest/schedule_handler.h"
 #include "rest/sync_handler.h"
+#include "rest/user_group_handler.h"
 #include "rest/user_handler.h"
 #include "service/protocol/device_packet_parser.h"
 
@@ -163,6 +164,7 @@ class RandomSite : public DeviceSite {
     dispatcher_.registerHandler(std::make_unique<ScheduleHandler>());
     dispatcher_.registerHandler(std::make_unique<AccessGroupHandler>());
     dispatcher_.registerHandler(std::make_unique<AccessLevelHandler>());
+    dispatcher_.registerHandler(std::make_unique<UserGroupHandler>());
   }
 
   // Sends a request, and waits for its task only in the end.
@@ -181,6 +183,7 @@ class RandomSite : public DeviceSite {
   void changeDoor(const std::string& id);
   void changeReader();
   void changeGroup(const std::string& name);
+  void changeUserGroup(const std::string& user);
   bool waitUntilAllAreUpToDate();
 
   std::string any(int count) { return std::to_string(1 + dice_(count)); }
@@ -236,6 +239,33 @@ void RandomSite::changeGroup(const std::string& name) {
   }
 }
 
+void RandomSite::changeUserGroup(const std::string& user) {
+  const auto any = [this] { return std::to_string(900 + dice_(20)); };
+  const std::string id = any(), uri = "/api/user_groups/" + id;
+  const std::string parent = R"("parent_id": )" + ref(dice_(2) ? "1" : any());
+  const auto put = [&](const std::string& change) {
+    send("PUT " + uri, R"({"UserGroup": {)" + change + "}}");
+  };
+  send("POST /api/user_groups",
+       R"({"UserGroup": {"id": )" + id + R"(, "name": "group )" + id + R"(", )" + parent + "}}");
+  switch (dice_(6)) {
+    case 0:
+      return put(parent);
+    case 1:
+      return put(R"("users": [{"user_id": )" + user + "}]");
+    case 2:
+      return put(R"("user_groups": [)" + ref(any()) + "]");
+    case 3:
+      return put(R"("expiry_datetime": "202)" + std::to_string(dice_(9)) + R"(-01-01T00:00:00.00Z")");
+    case 4:
+      send("PUT /api/access_groups/" + this->any(9),
+           R"({"AccessGroup": {"user_groups": [)" + ref(id) + "]}}");
+      return;
+    default:
+      if (dice_(3) == 0) send("DELETE " + uri);
+  }
+}
+
 void RandomSite::changeSomething() {
   const std::string name = R"("name": "name )" + std::to_string(dice_(1000000)) + R"(")";
   const std::string user = std::to_string(100 + dice_(40));
@@ -253,12 +283,12 @@ void RandomSite::changeSomething() {
       R"(, "time_segments": [{"start_time": 480, "end_time": 1080}]}])" +
       (dice_(2) ? R"(, "holiday_schedules": [{"holiday_group_id": )" + ref(any(5)) + "}]" : "");
   const std::string one = R"({"DeviceCollection": {"rows": [)" + ref(terminal()) + "]}}";
-  switch (dice_(30)) {
+  switch (dice_(36)) {
     case 0:
     case 1:
     case 2:
-      send("POST /api/users",
-           body("User", R"("user_group_id": {"id": 1}, "user_id": )" + user + ", " + groups));
+      send("POST /api/users", body("User", R"("user_group_id": {"id": 1}, "inherited": true, "user_id": )" +
+                                               user + ", " + groups));
       break;
     case 3:
     case 4:
@@ -321,6 +351,14 @@ void RandomSite::changeSomething() {
     case 27:
     case 28:
       changeGroup(name);
+      break;
+    case 29:
+    case 30:
+    case 31:
+    case 32:
+    case 33:
+    case 34:
+      changeUserGroup(user);
       break;
     default:
       send("DELETE /api/devices/" + terminal() + "/reset_ac?mask=" + any(63));
