@@ -5,7 +5,9 @@
 #include "database/permission_helper.h"
 #include "database/sync_helper.h"
 #include "database/user_group_helper.h"
+#include "rest/device_handler.h"
 #include "rest/resource.h"
+#include "rest/user_handler.h"
 
 using namespace rest;
 using namespace quorvex::database;
@@ -20,10 +22,6 @@ Numbers existing(const Ids& ids) {
   return groups;
 }
 
-bool sendsUsers() {
-  return quorvex::Configuration::instance().userSyncMethod() == 1;
-}
-
 struct Versions {
   std::uint32_t users = SyncHelper::getLastVersion(connection(), SyncKind::Users);
   std::uint32_t accessGroups = SyncHelper::getLastVersion(connection(), SyncKind::AccessGroups);
@@ -32,7 +30,7 @@ struct Versions {
 // Most changes concern no terminal.
 void synchronise(WebRequest& request, const Versions& before) {
   const Versions now;
-  const bool users = sendsUsers() && now.users != before.users;
+  const bool users = now.users != before.users && quorvex::Configuration::instance().userSyncMethod() == 1;
   if (now.accessGroups != before.accessGroups)
     attach(request, users ? TASK_SYNC_USER_ACCESS_GROUP : TASK_SYNC_ACCESS_GROUP);
   else if (users)
@@ -70,6 +68,8 @@ void update(WebRequest& request, const Ids& ids, const std::string& named) {
   const Numbers groups = isAll(ids) ? Store::getAllUserGroup(connection()) : existing(ids);
   const Versions before;
   require(Store::updateUserGroups(connection(), groups, group, operatorOf(request)), 800);
+  // Child groups that were left out are gone with their people.
+  DeviceHandler::sendDueSettings(DeviceHandler::authentication);
   audit(request, AuditHelper::Updated, named);
   synchronise(request, before);
 }
@@ -84,14 +84,12 @@ void updateMany(WebRequest& request) {
   update(request, getId(request), getParameter(request, "id"));
 }
 
-void finishRemoval(WebRequest& request, const std::string& named) {
-  audit(request, AuditHelper::Deleted, "UserGroup", named);
-  if (sendsUsers()) attach(request, TASK_SYNC_USER);
-}
-
 void remove(WebRequest& request, const Ids& ids, const std::string& named) {
-  require(Store::deleteUserGroups(connection(), existing(ids), operatorOf(request)), 800);
-  finishRemoval(request, named);
+  const Numbers groups = existing(ids);
+  require(!groups.empty(), 800);
+  UserHandler::deletePeople(request, "UserGroup", named, [&] {
+    return Store::deleteUserGroups(connection(), groups, operatorOf(request));
+  });
 }
 
 void removeOne(WebRequest& request) {
@@ -106,8 +104,9 @@ void removeMany(WebRequest& request) {
   if (choice && !isAll(getId(request))) return remove(request, getId(request), named);
   const std::string& user = operatorOf(request);
   const bool administrator = PermissionHelper::havePermissionId(connection(), user, {1});
-  require(Store::deleteAllUserGroups(connection(), administrator ? "" : user), 800);
-  finishRemoval(request, named);
+  UserHandler::deletePeople(request, "UserGroup", named, [&] {
+    return Store::deleteAllUserGroups(connection(), administrator ? "" : user);
+  });
 }
 
 }  // namespace

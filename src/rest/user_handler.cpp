@@ -102,14 +102,10 @@ void updateUsers(WebRequest& request) {
   update(request, ids, load<User>(request, "User", 702), getParameter(request, "id"));
 }
 
-constexpr int authentication = 0x20;  // with the operators of a terminal's menus
-
 void remove(WebRequest& request, const Ids& ids, const std::string& named) {
   requireUsers(ids);
-  sendToTerminals(request);  // when the store fails too: some may be gone by then
-  require(UserHelper::removeUsers(connection(), ids, operatorOf(request)), 800);
-  DeviceHandler::sendDueSettings(authentication);
-  audit(request, AuditHelper::Deleted, "User", named);
+  UserHandler::deletePeople(request, "User", named,
+                            [&] { return UserHelper::removeUsers(connection(), ids, operatorOf(request)); });
 }
 
 void deleteUser(WebRequest& request) {
@@ -122,10 +118,7 @@ void deleteUsers(WebRequest& request) {
   if (hasParameter(request, "id")) return remove(request, chosenUsers(request), getParameter(request, "id"));
   if (!PermissionHelper::havePermissionId(connection(), operatorOf(request), {1}))
     return remove(request, UserHelper::getUserIds(connection(), {}, 0), "all");
-  sendToTerminals(request);
-  require(UserHelper::removeAllUsers(connection()), 800);
-  DeviceHandler::sendDueSettings(authentication);
-  audit(request, AuditHelper::Deleted, "User", "all");
+  UserHandler::deletePeople(request, "User", "all", [] { return UserHelper::removeAllUsers(connection()); });
 }
 
 // The total is that of all users, whatever the query asks for.
@@ -235,6 +228,14 @@ void exportToTerminals(WebRequest& request) {
 }
 
 }  // namespace
+
+void UserHandler::deletePeople(WebRequest& request, const std::string& target, const std::string& named,
+                               const std::function<bool()>& remove) {
+  sendToTerminals(request);  // when the store fails too: some may be gone by then
+  require(remove(), 800);
+  DeviceHandler::sendDueSettings(DeviceHandler::authentication);
+  audit(request, AuditHelper::Deleted, target, named);
+}
 
 void UserHandler::assignMapper() {
   assign("/api/users", {createUsers, listOf(listUsers), updateUsers, deleteUsers});

@@ -6,4 +6,9 @@
 class UserHandler : public WebRequestHandler {
  public:
   void assignMapper() override;
+
+  // Has `remove` delete people, and the terminals told. The audit trail calls them what `target` and `named`
+  // say. A failure ends the operation.
+  static void deletePeople(WebRequest& request, const std::string& target, const std::string& named,
+                           const std::function<bool()>& remove);
 };

@@ -99,7 +99,7 @@ TEST_F(UserGroups, TellTerminalsWhomTheyConcern) {
   quorvex::Configuration::instance().setUserSyncMethod(0);
   expect({{"PUT /api/user_groups/112", group(R"("users": [])"), "0"},
           {"PUT /api/user_groups/111", group(R"("parent_id": {"id": 100})"), "0 11a"},
-          {"DELETE /api/user_groups/100", "", "0"}});
+          {"DELETE /api/user_groups/100", "", "0 11a"}});
   EXPECT_EQ(
       trail(),
       "C UserGroup ids:{111},columns{name,parent_id}; U UserGroup ids:{100},columns{name}; "
