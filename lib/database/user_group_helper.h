@@ -42,7 +42,8 @@ class UserGroupHelper {
   static std::vector<data::UserGroupPtr> getUserGroups(Connection* connection,
                                                        const std::vector<std::string>& terms, unsigned offset,
                                                        unsigned limit, int& total);
-  // One group with its users, or with all users and groups below it. Null when there is none.
+  // One group with its users, or with all users and groups below it. Null when there is none. Of more than
+  // 20,000 users it has the number alone: a list with some of them, sent back, would take the others out.
   static data::UserGroupPtr getUserGroupInformation(Connection* connection, std::int64_t id, bool recursive);
   // The user groups that are members of an access group, with the number of all users below them.
   static std::vector<data::UserGroupPtr> getUserGroupsByAccessGroup(Connection* connection,

@@ -122,6 +122,11 @@ TEST_F(UserGroupStoreTest, GroupsAreReadWithWhatBelongsToThem) {
   EXPECT_EQ(list({}, 0, 3), "All Users:1 Guards:2 Kitchen:1 of 3");
   EXPECT_EQ(saved(101), "none");
   EXPECT_EQ(UserGroupHelper::getAllUserGroup(con), (Ids{1, 100, 200}));
+
+  con->execute(
+      "WITH N (I) AS (VALUES (30000) UNION ALL SELECT I + 1 FROM N WHERE I < 50000)"
+      " INSERT INTO T_USR (USRID, USRGRUID) SELECT I, 200 FROM N");
+  EXPECT_NE(saved(200).find(R"("inherited":"true","user_count":"20002"})"), std::string::npos);
 }
 
 TEST_F(UserGroupStoreTest, UpdatesThatWouldBreakTheTreeAreRefused) {
