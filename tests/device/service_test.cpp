@@ -95,7 +95,7 @@ TEST_F(DeviceServiceTest, HangsUpOnADeletedTerminalAndReadsItAnewWhenItIsRegiste
   ASSERT_TRUE(deleted.waitClosed());
   TerminalSimulator back(terminal(200));
   EXPECT_TRUE(back.next(QX2_CMD_GET_CONFIG));
-  EXPECT_TRUE(waitFor("SELECT UDTCNT FROM T_DEV", 1)) << "it has been sent all data";
+  EXPECT_TRUE(waitFor("SELECT UDTCNT > 0 FROM T_DEV", 1)) << "it has been sent all data";
 }
 
 TEST_F(DeviceServiceTest, ReachesASlaveOverTheLineThatItHangsOnNow) {

@@ -112,7 +112,8 @@ void DeviceConnectionManager::sendRequest(DeviceRequest& request) {
       continue;
     }
     const SendingPtr sending = request.sendingOver(frame, session.link);
-    if (!session.link->send(frame, sending)) request.refused(frame, 1002);
+    if (session.link->send(frame, sending)) continue;
+    request.refused(frame, session.link->status() == DeviceConnection::Closed ? 1001 : 1002);
   }
 }
 

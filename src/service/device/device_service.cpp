@@ -356,12 +356,17 @@ void DeviceService::noticeLateTerminals() {
 bool DeviceService::fillInLateTerminals(ServiceTask& task) {
   lateAreAsked_ = false;
   const bool withUsers = Configuration::instance().userSyncMethod() == 1;
+  const auto due = late_.takeDue(busyTerminals());
   ptree parameter;
   ptree& rows = parameter.put_child("DeviceCollection.rows", ptree());
-  for (const std::uint32_t device : late_.takeDue(busyTerminals())) {
-    const bool behind = DeviceHelper::needToSyncDevice(connection(), device) ||
-                        SyncHelper::haveDataToSync(connection(), device, withUsers);
-    if (behind && links_.isConnectedDevice(device)) rows.push_back({"", ptree()})->second.put("id", device);
+  try {
+    for (const std::uint32_t device : due)
+      if (links_.isConnectedDevice(device) && (DeviceHelper::needToSyncDevice(connection(), device) ||
+                                               SyncHelper::haveDataToSync(connection(), device, withUsers)))
+        rows.push_back({"", ptree()})->second.put("id", device);
+  } catch (...) {
+    for (const std::uint32_t device : due) late_.noticed(device);
+    throw;
   }
   const bool any = !rows.empty();
   task.setParameter(std::move(parameter));
