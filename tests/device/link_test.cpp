@@ -157,6 +157,22 @@ TEST(Link, EndsWithPeersThatAreNoTerminals) {
   EXPECT_TRUE(server.manager.isConnectedDevice(1));
 }
 
+TEST(Link, EndsWithTheOldestOfTooManyStrangers) {
+  Server server;
+  TerminalSimulator terminal(server.to());
+  ASSERT_TRUE(server.waitReady(200));
+  auto silent = server.to();
+  silent.mute = true;
+  TerminalSimulator oldest(silent);
+  boost::asio::io_context context;
+  std::vector<boost::asio::ip::tcp::socket> others;
+  for (int i = 0; i < 1024; ++i)
+    others.emplace_back(context).connect(
+        {boost::asio::ip::address_v4::loopback(), static_cast<std::uint16_t>(server.manager.port())});
+  EXPECT_TRUE(oldest.waitClosed());
+  EXPECT_TRUE(server.manager.isConnectedDevice(200));
+}
+
 TEST(Link, IsKeptAliveAndEndsWithSilence) {
   Server server(true, 10ms);
   TerminalSimulator alive(server.to(1));

@@ -6,6 +6,7 @@
 #include <condition_variable>
 #include <fstream>
 #include <future>
+#include <list>
 #include <set>
 #include <thread>
 
@@ -314,6 +315,15 @@ TEST_F(WebFront, PushesToTheConnectionsOfLiveSessions) {
   push(TASK_NOTIFY_DEVICE_STATUS, status);
   for (WebSocketClient* closed : {&browser, &watcher})
     EXPECT_EQ(parseJson(closed->waitForClose()).get("Response.code", -1), 1101);
+}
+
+TEST_F(WebFront, HangsUpOnTheOldestOfTooManyStrangers) {
+  WebSocketClient browser, oldest;
+  EXPECT_EQ(browser.bind(session->id()), 0);
+  std::list<WebSocketClient> others(256);
+  EXPECT_THROW(oldest.receive(), std::exception);
+  EXPECT_EQ(others.back().bind("unknown"), 1101);
+  EXPECT_EQ(browser.bind(session->id()), 0);
 }
 
 TEST_F(WebFront, LetsABrowserTakeItsTime) {

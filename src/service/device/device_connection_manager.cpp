@@ -4,6 +4,7 @@
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/strand.hpp>
+#include <list>
 #include <sstream>
 
 #include "common/logger.h"
@@ -24,8 +25,24 @@ bool isReady(const DeviceSession& session) {
 }  // namespace
 
 struct DeviceConnectionManager::Acceptor {
+  // Each takes an open file. All terminals of a site may come at once.
+  static constexpr std::size_t mostStrangers = 1024;
+
   tcp::acceptor socket;
   LinkSettings settings;
+  std::list<std::weak_ptr<DeviceConnection>> strangers = {};  // had not shaken hands when the last one came
+
+  // Hangs up on the one who has been silent for longest.
+  void makeRoom() {
+    strangers.remove_if([](const auto& stranger) {
+      const DeviceConnectionPtr link = stranger.lock();
+      return !link || link->status() == DeviceConnection::Closed ||
+             link->status() >= DeviceConnection::Waiting;
+    });
+    if (strangers.size() < mostStrangers) return;
+    if (const DeviceConnectionPtr oldest = strangers.front().lock()) oldest->close();
+    strangers.pop_front();
+  }
 };
 
 DeviceConnectionManager::DeviceConnectionManager(WorkQueue& queue, ConnectionListener& listener)
@@ -61,6 +78,8 @@ void DeviceConnectionManager::accept() {
       const std::lock_guard<std::mutex> lock(mutex_);
       links_.insert(link);
     }
+    acceptor_->makeRoom();
+    acceptor_->strangers.push_back(link);
     link->start();
     accept();
   });

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <boost/algorithm/string/predicate.hpp>
 #include <cstring>
+#include <list>
 #include <map>
 #include <websocketpp/config/asio_no_tls.hpp>
 #include <websocketpp/server.hpp>
@@ -29,6 +30,7 @@ constexpr std::chrono::milliseconds patience{10000};  // with a browser that tak
 // What may wait for a browser that takes something now and then, and for a connection without a session.
 constexpr std::size_t mostUnread = 64 * 1024 * 1024;
 constexpr std::size_t mostUnreadByStrangers = 4 * 1024;
+constexpr std::size_t mostStrangers = 256;  // each takes an open file, of which terminals need theirs
 
 std::string responseText(int code) {
   ptree tree;
@@ -61,8 +63,10 @@ struct WebsocketService::Impl {
   WorkQueue queue;
   websocketpp::server<websocketpp::config::asio> endpoint;
   std::map<Connection, std::string, std::owner_less<Connection>> sessions;  // the ids of bound connections
+  std::list<Connection> strangers;  // without a session when the last one came, the oldest first
 
   Impl();
+  void makeRoom();
   void handleMessage(const Connection& connection, const std::string& text);
   void handleClose(const Connection& connection);
   void handleRequest(ServiceTask& task);
@@ -82,6 +86,10 @@ WebsocketService::Impl::Impl() {
   endpoint.clear_error_channels(websocketpp::log::elevel::all);
   endpoint.init_asio(&queue.context());
   endpoint.set_reuse_addr(true);  // the server that is started again must not fail on its old connections
+  endpoint.set_tcp_pre_init_handler([this](const Connection& connection) {
+    makeRoom();
+    strangers.push_back(connection);
+  });
   endpoint.set_open_handler([this](const Connection& connection) {
     const int socket = endpoint.get_con_from_hdl(connection)->get_socket().native_handle();
     const auto set = [&](int option, int value) {
@@ -103,6 +111,17 @@ WebsocketService::Impl::Impl() {
   // Posted, since closing a connection may call this while `sessions` is being walked.
   endpoint.set_close_handler(
       [this](const Connection& connection) { queue.post([this, connection] { handleClose(connection); }); });
+}
+
+// Hangs up on the one who has been silent for longest.
+void WebsocketService::Impl::makeRoom() {
+  strangers.remove_if(
+      [this](const Connection& connection) { return connection.expired() || sessions.count(connection); });
+  if (strangers.size() < mostStrangers) return;
+  websocketpp::lib::error_code gone;
+  if (const auto oldest = endpoint.get_con_from_hdl(strangers.front(), gone))
+    shutdown(oldest->get_socket().native_handle(), SHUT_RDWR);
+  strangers.pop_front();
 }
 
 void WebsocketService::Impl::handleMessage(const Connection& connection, const std::string& text) {
