@@ -127,3 +127,24 @@ struct QX2Event {
     return record;
   }
 };
+
+// The end of a firmware or resource file: its kind, and which terminals it is for.
+struct QX2FileTrailer {
+  static constexpr std::size_t SIZE = 48;
+  static constexpr const char *FIRMWARE = "FmTg", *RESOURCE = "RsRc";
+
+  std::string tag;                    // 0, 4 bytes
+  std::uint16_t deviceType = 0;       // 4
+  std::uint8_t major = 0, minor = 0;  // 8, 9
+  std::uint8_t patch = 0;             // 10
+  std::string revision;               // 12, 32 bytes
+
+  static QX2FileTrailer read(std::string_view record) {
+    return {readText(record, 0, 4),
+            readNumber<std::uint16_t>(record, 4),
+            readNumber<std::uint8_t>(record, 8),
+            readNumber<std::uint8_t>(record, 9),
+            readNumber<std::uint8_t>(record, 10),
+            readText(record, 12, 32)};
+  }
+};

@@ -8,6 +8,7 @@
 
 using namespace rest;
 using namespace quorvex::database;
+using quorvex::data::BlackList;
 using quorvex::data::Card;
 
 namespace {
@@ -41,20 +42,63 @@ void listCards(WebRequest& request) {
   answerList(request, "Card", total, cards, inFull, Keep);
 }
 
-// Without ids all of them go.
-void deleteCards(WebRequest& request) {
+Numbers cardsOf(const WebRequest& request) {
   Numbers cards;
   for (const std::string& id : getId(request)) cards.push_back(toRow(id));
+  return cards;
+}
+
+// Without ids all of them go, also from the blacklist.
+void deleteCards(WebRequest& request) {
+  const Numbers cards = cardsOf(request);
   const std::string& who = operatorOf(request);
   require(cards.empty() ? CardHelper::deleteAllCards(connection(), who)
                         : CardHelper::deleteCards(connection(), cards, who),
           800);
   audit(request, AuditHelper::Deleted, "Cards", getParameter(request, "id"));
   sendHolders();
+  post(TASK_SYNC_BLACKLIST);
+}
+
+void listCardTypes(WebRequest& request) {
+  const auto types = CardHelper::getCardTypes(connection());
+  answerList(request, "CardType", types.size(), types);
+}
+
+// --- The blacklist
+
+void sendBlacklist(WebRequest& request) {
+  attach(request, TASK_SYNC_BLACKLIST);
+}
+
+void block(WebRequest& request) {
+  const auto entries = loadEach<BlackList>(request, "Blacklist");
+  require(!entries.empty(), 700);
+  const auto create = [](const BlackList& entry) { return CardHelper::createBlacklist(connection(), entry); };
+  createEach(request, "Blacklist", entries, BlackList::_CARD_UID, 150, create, sendBlacklist);
+}
+
+void listBlocked(WebRequest& request) {
+  const ListQuery query = getListQuery(request);
+  int total = 0;
+  const auto entries = CardHelper::getBlacklists(connection(), query.terms, query.offset, query.limit, total);
+  answerList(request, "Blacklist", total, entries, inFull, Keep);
+}
+
+// Without ids all of them are.
+void unblock(WebRequest& request) {
+  const Numbers cards = cardsOf(request);
+  require(cards.empty() ? CardHelper::deleteAllBlacklists(connection())
+                        : CardHelper::deleteBlacklists(connection(), cards),
+          800);
+  audit(request, AuditHelper::Deleted, "Blacklists", getParameter(request, "id"));
+  sendBlacklist(request);
 }
 
 }  // namespace
 
 void CardHandler::assignMapper() {
   assign("/api/cards", {createCards, listCards, 103, deleteCards});
+  assign("/api/cards/types", {103, listCardTypes});
+  assign("/api/setting/blacklist", {block, listBlocked, 103, unblock});
 }

@@ -7,6 +7,9 @@
 
 using namespace rest;
 using namespace quorvex::database;
+using quorvex::data::Alert;
+using quorvex::data::EventType;
+using quorvex::data::LogEvent;
 using quorvex::data::Query;
 
 namespace {
@@ -44,6 +47,56 @@ Methods switchLiveEvents(int command) {
   });
 }
 
+// Whoever acknowledges an alert is noted, and nobody else.
+bool acknowledge(const WebRequest& request, Alert& alert) {
+  alert.setValue(Alert::_ACK_USER, quorvex::data::Value(operatorOf(request)));
+  return LogHelper::updateAlert(connection(), alert);
+}
+
+void acknowledgeMany(WebRequest& request) {
+  const auto alerts = loadEach<Alert>(request, "Alert");
+  std::vector<Alert> acknowledged;
+  for (Alert alert : alerts)
+    if (acknowledge(request, alert)) acknowledged.push_back(alert);
+  answerDone(request, "Alert", alerts.size(), acknowledged, 150);
+}
+
+void acknowledgeOne(WebRequest& request) {
+  auto alert = load<Alert>(request, "Alert", 702);
+  alert.getLogEvent().setValue(LogEvent::_ID, toNumber(getIdFromUri(request)));
+  require(acknowledge(request, alert), 800);
+}
+
+// --- Which events raise alerts
+
+void listEventTypes(WebRequest& request) {
+  const auto types = LogHelper::getEventType(connection());
+  answerList(request, "EventType", types.size(), types);
+}
+
+bool update(EventType& type, std::int64_t code) {
+  type.setValue(EventType::_CODE, code);
+  return LogHelper::UpdateEventType(connection(), type);
+}
+
+void updateEventTypes(WebRequest& request) {
+  const Ids codes = getId(request);
+  if (codes.empty()) return;
+  auto type = load<EventType>(request, "EventType", 702);
+  toNumbers(codes);  // all of them, before one is changed
+  Ids updated;
+  for (const std::string& code : codes)
+    if (LogHelper::isExistEventType(connection(), toNumber(code)) && update(type, toNumber(code)))
+      updated.push_back(code);
+  answerDone(request, "EventType", codes.size(), updated, 150,
+             [](const std::string& code, ptree& row) { row.put("code", code); });
+}
+
+void updateEventType(WebRequest& request) {
+  auto type = load<EventType>(request, "EventType", 702);
+  if (!update(type, toNumber(request.id))) throw Refusal(800);
+}
+
 }  // namespace
 
 void EventHandler::assignMapper() {
@@ -52,6 +105,11 @@ void EventHandler::assignMapper() {
   assign("/api/events/update", postTask(TASK_UPLOAD_LOG));
   assign("/api/events/report", {reportOf(searchEvents, "report/event_report_view.json")});
   assign("/api/alerts/report", {reportOf(searchAlerts)});
-  assign("/api/events", {102, listEvents, 102, 102, 102});
+  assign("/api/events", getOnly(listEvents));
   assign("/api/events/search", anyMethod(searchOf(searchEvents)));
+  assign("/api/alerts", {102, 0, acknowledgeMany, 102, 102});  // the search lists them
+  assign("/api/alerts/search", anyMethod(searchOf(searchAlerts)));
+  assign("/api/alerts/\\w+", {102, 102, acknowledgeOne, 102, 102});
+  assign("/api/event_types", {0, listEventTypes, updateEventTypes, 0, 0});
+  assign("/api/event_types/\\d+", {102, 102, updateEventType, 102, 102});
 }

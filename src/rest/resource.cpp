@@ -83,6 +83,10 @@ Methods anyMethod(Operation operation) {
   return {operation, operation, operation, operation, operation};
 }
 
+Methods getOnly(Operation operation) {
+  return {102, std::move(operation), 102, 102, 102};
+}
+
 Methods postOnly(Operation operation) {
   return {std::move(operation), 102, 102, 102, 102};
 }

@@ -34,9 +34,10 @@ const std::string& operatorOf(const WebRequest& request);  // the user id of who
 // Passes the body on to a service, and the service's answer back.
 Operation passOn(int command);
 
-// A resource that does the same whatever the method is, one that takes POST alone, and one that passes that
-// on.
+// A resource that does the same whatever the method is, one that takes GET or POST alone, and one that passes
+// that on.
 Methods anyMethod(Operation operation);
+Methods getOnly(Operation operation);
 Methods postOnly(Operation operation);
 Methods postTask(int command);
 
@@ -179,6 +180,16 @@ void answerList(WebRequest& request, const std::string& root, std::size_t total,
   request.response.setJsonContent(std::move(reply));
 }
 
+// The same for an operation on several things, with those for which it has succeeded. When some are missing
+// the code is 1, when all are the operation ends with `noneCode`.
+template <class List, class Save = decltype(inShort)>
+void answerDone(WebRequest& request, const std::string& root, std::size_t asked, const List& done,
+                int noneCode, Save save = inShort) {
+  answerList(request, root, done.size(), done, save);
+  require(!done.empty() || asked == 0, noneCode);
+  if (done.size() < asked) request.response.setErrorCode(1);
+}
+
 // --- What follows a change
 
 // A line in the audit trail. Without a target it names what the body holds. The change stands without it, so
@@ -213,9 +224,7 @@ void createEach(WebRequest& request, const std::string& root, std::vector<T> ent
     ids += (ids.empty() ? "" : ",") + (text.empty() ? std::to_string(entity.getValueInt(id)) : text);
     created.push_back(entity);
   }
-  answerList(request, root, created.size(), created, inShort);
-  require(!created.empty() || entities.empty(), noneCode);
-  if (created.size() < entities.size()) request.response.setErrorCode(1);
+  answerDone(request, root, entities.size(), created, noneCode);
   finish();
 }
 

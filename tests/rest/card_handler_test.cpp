@@ -44,9 +44,9 @@ TEST_F(Cards, AreListed) {
 }
 
 TEST_F(Cards, AreDeleted) {
-  expect({{"DELETE /api/cards?id=*", "", "0 119"}, {"DELETE /api/cards?id=2+55+1x", "", "0 119"}});
+  expect({{"DELETE /api/cards?id=*", "", "0 119 120"}, {"DELETE /api/cards?id=2+55+1x", "", "0 119 120"}});
   EXPECT_EQ(stored("SELECT CRDUID FROM T_CRD"), "1; 3");
-  expect({{"DELETE /api/cards", "", "0 119"}});
+  expect({{"DELETE /api/cards", "", "0 119 120"}});
   EXPECT_EQ(stored("SELECT CRDUID FROM T_CRD"), "");
   EXPECT_EQ(trail(), "D Cards ids:{*}; D Cards ids:{2 55 1x}; D Cards ids:{}");
 }
@@ -54,10 +54,42 @@ TEST_F(Cards, AreDeleted) {
 TEST_F(Cards, OfThoseAboveAnOperatorAreOutOfHisReach) {
   expect({{"POST /api/cards", R"({"Card": )" + card("444", R"(, "user_id": {"user_id": "8"})") + "}",
            R"(150 {"CardCollection":{"total":"0"}})"},
-          {"DELETE /api/cards?id=1", "", "0 119"},
-          {"DELETE /api/cards", "", "0 119"}},
+          {"DELETE /api/cards?id=1", "", "0 119 120"},
+          {"DELETE /api/cards", "", "0 119 120"}},
          "7");
   EXPECT_EQ(stored("SELECT CRDUID || ' ' || USRUID FROM T_CRD JOIN T_USRCRD USING (CRDUID)"), "1 108");
+}
+
+TEST_F(Cards, AreBlockedAndLetInAgain) {
+  const auto entry = [](int card) {
+    const std::string id = std::to_string(card);
+    return R"({"card_id":{"id":")" + id + R"(","card_id":")" + id + id + id + "\"}}";
+  };
+  expect({
+      {"POST /api/setting/blacklist", "", "700"},
+      {"POST /api/setting/blacklist", R"({"BlacklistCollection": {"rows": []}})", "700"},
+      {"POST /api/setting/blacklist", R"({"Blacklist": )" + entry(99) + "}",
+       R"(150 {"BlacklistCollection":{"total":"0"}})"},
+      {"POST /api/setting/blacklist",
+       R"({"BlacklistCollection": {"rows": [)" + entry(1) + "," + entry(1) + "," + entry(2) + "]}}",
+       R"(1 120 {"BlacklistCollection":{"total":"2","rows":[)" + entry(1) + "," + entry(2) + "]}}"},
+      {"PUT /api/setting/blacklist?id=1", "", "103"},
+      {"GET /api/cards?group_id=2&query=kim", "", R"(0 {"CardCollection":{"total":"1","rows":[{"id":"2")"},
+      {"GET /api/setting/blacklist?query=kim+nobody", "",
+       R"(0 {"BlacklistCollection":{"total":"1","rows":[{)"},
+      {"GET /api/setting/blacklist?query=nobody", "", R"(0 {"BlacklistCollection":{"total":"0","rows":""}})"},
+      {"DELETE /api/setting/blacklist?id=1+3", "", "0 120"},
+  });
+  EXPECT_EQ(stored("SELECT CRDUID FROM T_BLKL"), "2");
+  expect({{"DELETE /api/setting/blacklist", "", "0 120"}});
+  EXPECT_EQ(stored("SELECT CRDUID FROM T_BLKL"), "");
+  EXPECT_EQ(trail(),
+            "C BlacklistCollection ids:{1,2},columns{rows}; D Blacklists ids:{1 3}; D Blacklists ids:{}");
+}
+
+TEST_F(Cards, HaveTypes) {
+  expect({{"GET /api/cards/types", "", R"(0 {"CardTypeCollection":{"total":"4","rows":[{"id":"0",)"},
+          {"POST /api/cards/types", "", "103"}});
 }
 
 }  // namespace

@@ -68,4 +68,74 @@ TEST_F(Events, ComeLiveToTheSessionThatWantsThem) {
   }
 }
 
+// A door is opened by force, a card is refused, and the door is forced once more.
+class Alerts : public Events {
+ protected:
+  Alerts() {
+    expect({{"PUT /api/event_types/4354", R"({"EventType": {"enable_alert": true}})", "0"}});
+    EXPECT_TRUE(quorvex::database::LogHelper::insertBulkEventLog(
+        connection(), 1001,
+        record(4, "2015-04-02T00:00:00", forced) + record(5, "2015-04-03T00:00:00", 4354, "1") +
+            record(6, "2015-04-04T00:00:00", forced)));
+  }
+
+  static std::string row(int id, const std::string& more = "") {
+    return R"({"event_id": {"id": )" + std::to_string(id) + R"(, "datetime": "2015-04-04T00:00:00.00Z"})" +
+           more + "}";
+  }
+
+  static constexpr std::uint16_t forced = 0x5600;
+};
+
+TEST_F(Alerts, AreFoundAndAcknowledged) {
+  const std::string status = R"(, "status": 2, "ack_message": "Wind")";
+  expect({
+      {"GET /api/alerts", "", "0"},
+      {"DELETE /api/alerts", "", "102"},
+      {"GET /api/alerts/3", "", "102"},
+      {"PUT /api/alerts", "", "700"},
+      {"PUT /api/alerts", R"({"AlertCollection": {"rows": []}})", R"(0 {"AlertCollection":{"total":"0"}})"},
+      {"PUT /api/alerts",
+       R"({"AlertCollection": {"rows": [)" + row(2, status) + R"(, {"event_id": {"id": 3}}]}})", "65638"},
+      {"PUT /api/alerts/3", R"({"Alert": {}})", "702"},
+      {"PUT /api/alerts/three", R"({"Alert": )" + row(3) + "}", "1000"},
+      {"PUT /api/alerts/search", R"({"Alert": )" + row(3) + "}", "103"},
+      {"PUT /api/alerts/4",
+       R"({"Alert": )" + row(2, R"(, "status": 1, "ack_user_id": {"user_id": "9"})") + "}", "0"},
+      {"POST /api/alerts/search",
+       R"({"Query": {"columns": ["status", "ack_message", "ack_user_id.user_id"], "search_text": "gate forced",
+           "orders": [{"column": "event_id.datetime", "descending": true}]}})",
+       R"(0 {"AlertCollection":{"total":"2","rows":[)"
+       R"({"event_id":{"id":"4"},"status":"1","ack_user_id":{"user_id":"1","name":"Administrator"}},)"
+       R"({"event_id":{"id":"2"},"ack_message":"Wind","status":"2",)"
+       R"("ack_user_id":{"user_id":"1","name":"Administrator"}}]}})"},
+      {"POST /api/alerts/search", R"({"Query": {"search_text": "nobody"}})",
+       R"(0 {"AlertCollection":{"total":"0"}})"},
+  });
+}
+
+TEST_F(Events, RaiseAlertsAsTheirTypesSay) {
+  const std::string quiet = R"({"EventType": {"enable_alert": false, "alert_name": "Forced", "name": "x"}})";
+  expect({
+      {"PUT /api/event_types", "", "0"},
+      {"DELETE /api/event_types", "", "0"},
+      {"PUT /api/event_types?id=22016", R"({"EventType": {}})", "702"},
+      {"PUT /api/event_types?id=22016+*", quiet, "1000"},
+      {"PUT /api/event_types?id=22016", R"({"EventType": {"name": "x"}})", "196608"},
+      {"PUT /api/event_types?id=1", quiet, R"(150 {"EventTypeCollection":{"total":"0"}})"},
+      {"PUT /api/event_types/0", quiet, "65638"},
+      {"PUT /api/event_types/1", quiet, "0"},
+      {"GET /api/event_types/1", "", "102"},
+  });
+  const auto types = [&] {
+    return stored(
+        "SELECT EVT || ' ' || NM || ' ' || ALTNM FROM T_EVTTYP WHERE ALTNM <> '' AND PDFDALM = 'N'");
+  };
+  EXPECT_EQ(types(), "");
+  expect({{"PUT /api/event_types?id=22016+1+4102", quiet,
+           R"(1 {"EventTypeCollection":{"total":"2","rows":[{"code":"22016"},{"code":"4102"}]}})"},
+          {"GET /api/event_types", "", R"(0 {"EventTypeCollection":{"total":")"}});
+  EXPECT_EQ(types(), "22016 FORCED_OPEN_ALARM Forced") << "the other one can raise no alerts";
+}
+
 }  // namespace

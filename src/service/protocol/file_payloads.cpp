@@ -9,14 +9,12 @@
 
 namespace {
 
-// Firmware and resource files end with 48 bytes: the kind's tag, u16 device type, and what only lists show.
-constexpr std::size_t TRAILER_SIZE = 48;
 struct FileKind {
   const char* name;
   const char* tag;
 };
-constexpr FileKind firmware = {"firmware", "FmTg"};
-constexpr FileKind resource = {"resource", "RsRc"};
+constexpr FileKind firmware = {"firmware", QX2FileTrailer::FIRMWARE};
+constexpr FileKind resource = {"resource", QX2FileTrailer::RESOURCE};
 
 bool writeFile(packet& frame, const FileKind& kind, const std::string& directory, const ptree& tree) {
   const auto name = tree.get<std::string>("filename", "");
@@ -31,10 +29,11 @@ bool writeFile(packet& frame, const FileKind& kind, const std::string& directory
     log(Error, "SYS") << "failed to read " << kind.name << " file: " << path;
     return false;
   }
-  const std::size_t trailer = bytes.size() - TRAILER_SIZE;
-  if (bytes.size() < TRAILER_SIZE || bytes.compare(trailer, 4, kind.tag) != 0 ||
-      readNumber<std::uint16_t>(bytes, trailer + 4) !=
-          static_cast<std::uint16_t>(tree.get("device_type", 0))) {
+  QX2FileTrailer trailer;
+  if (bytes.size() >= QX2FileTrailer::SIZE)
+    trailer = QX2FileTrailer::read(std::string_view(bytes).substr(bytes.size() - QX2FileTrailer::SIZE));
+  if (trailer.tag != kind.tag ||
+      trailer.deviceType != static_cast<std::uint16_t>(tree.get("device_type", 0))) {
     log(Error, "SYS") << "invalid " << kind.name << " tag: " << path;
     return false;
   }

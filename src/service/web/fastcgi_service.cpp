@@ -14,10 +14,13 @@
 #include "common/logger.h"
 #include "rest/access_group_handler.h"
 #include "rest/access_level_handler.h"
+#include "rest/alarm_handler.h"
 #include "rest/card_handler.h"
+#include "rest/dashboard_handler.h"
 #include "rest/device_group_handler.h"
 #include "rest/device_handler.h"
 #include "rest/device_search_handler.h"
+#include "rest/device_type_handler.h"
 #include "rest/door_group_handler.h"
 #include "rest/door_handler.h"
 #include "rest/event_handler.h"
@@ -222,6 +225,9 @@ void FastcgiService::registerRequestHandlers() {
   dispatcher_.registerHandler(std::make_unique<SessionHandler>());
   dispatcher_.registerHandler(std::make_unique<ServerSettingHandler>());
   dispatcher_.registerHandler(std::make_unique<CardHandler>());
+  dispatcher_.registerHandler(std::make_unique<AlarmHandler>());
+  dispatcher_.registerHandler(std::make_unique<DashboardHandler>());
+  dispatcher_.registerHandler(std::make_unique<DeviceTypeHandler>());
   dispatcher_.registerHandler(std::make_unique<DeviceSearchHandler>());
   dispatcher_.registerHandler(std::make_unique<ScheduleHandler>());
   dispatcher_.registerHandler(std::make_unique<AccessGroupHandler>());
