@@ -21,6 +21,25 @@ const Sql entries{
     " LEFT JOIN T_USR U ON U.USRUID = IFNULL(B.USRUID, UC.USRUID) "
     "WHERE (C.CRDUID IS NOT NULL OR B.USRUID IS NOT NULL)"};
 
+// Entries as terminals know them.
+const Sql knownEntries{
+    "SELECT CASE WHEN IFNULL(ISSDCNT, 0) = 0 THEN CRDCSN ELSE USRID END AS BLKID, IFNULL(ISSDCNT, 0) AS "
+    "ISSDCNT "
+    "FROM (" +
+    entries.text + ") WHERE "};
+
+// Terminals keep an entry until they are told to forget it.
+bool removeWhere(Connection* connection, const Statement& condition) {
+  const LastErrorHelper errors;
+  Transaction transaction(connection);
+  Statement gone(connection), rows(connection);
+  gone << "INSERT OR REPLACE INTO T_RMBLKL (BLKID, ISSDCNT, LSTMOD) SELECT BLKID, ISSDCNT, "
+       << SyncHelper::getLastVersion(connection, SyncKind::Blacklist) + 1 << " FROM (" << knownEntries
+       << condition << ")";
+  rows << "DELETE FROM T_BLKL WHERE " << condition;
+  return transaction.finish(gone.run() && rows.run() && SyncHelper::blacklistChanged(connection));
+}
+
 }  // namespace
 
 bool CardHelper::createBlacklist(Connection* connection, const BlackList& entry) {
@@ -36,17 +55,11 @@ bool CardHelper::createBlacklist(Connection* connection, const BlackList& entry)
 }
 
 bool CardHelper::deleteBlacklists(Connection* connection, const Ids& cards) {
-  const LastErrorHelper errors;
-  Transaction transaction(connection);
-  return transaction.finish((Statement(connection) << "DELETE FROM T_BLKL WHERE CRDUID IN " << cards).run() &&
-                            SyncHelper::blacklistChanged(connection));
+  return removeWhere(connection, Statement(connection) << "CRDUID IN " << cards);
 }
 
 bool CardHelper::deleteAllBlacklists(Connection* connection) {
-  const LastErrorHelper errors;
-  Transaction transaction(connection);
-  return transaction.finish((Statement(connection) << "DELETE FROM T_BLKL").run() &&
-                            SyncHelper::blacklistChanged(connection));
+  return removeWhere(connection, Statement(connection) << "1");
 }
 
 std::vector<BlackList> CardHelper::getBlacklists(Connection* connection, const Terms& terms, unsigned offset,
@@ -64,6 +77,23 @@ std::vector<BlackList> CardHelper::getBlacklists(Connection* connection, const T
     read(row, entry.getUser());
   });
   return blocked;
+}
+
+std::vector<BlackList> CardHelper::getUnblocked(Connection* connection, std::uint32_t version) {
+  const LastErrorHelper errors;
+  Statement rows(connection);
+  rows << "SELECT BLKID, ISSDCNT FROM T_RMBLKL WHERE LSTMOD > " << version << " EXCEPT " << knownEntries
+       << "1";
+  std::vector<BlackList> unblocked;
+  rows.each([&](const Row& row) {
+    BlackList& entry = unblocked.emplace_back(entityOf<BlackList>(row, SetZero));
+    const data::Value id(row.get<std::string>("BLKID"));
+    if (entry.getValueInt(BlackList::_ISSUE_COUNT) == 0)
+      entry.getCard().setValue(data::Card::_CARD_ID, id);
+    else
+      entry.getUser().setValue(data::User::_USER_ID, id);
+  });
+  return unblocked;
 }
 
 }  // namespace quorvex::database

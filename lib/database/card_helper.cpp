@@ -25,6 +25,16 @@ CardHelper::Ids reachable(Connection* connection, const UserHelper::Ids& users,
   return UserHelper::uidsOf(connection, UserHelper::getEditableUserIds(connection, users, operatorId));
 }
 
+// Cards that are deleted leave the blacklist, unless they are blocked as an issue to a user.
+bool unblock(Connection* connection, const Statement& condition) {
+  Statement blocked(connection);
+  blocked << "SELECT CRDUID FROM T_BLKL WHERE ISSDCNT IS NULL AND CRDUID NOT IN (SELECT CRDUID FROM "
+             "T_USRCRD) AND "
+          << condition;
+  const auto cards = blocked.list<std::int64_t>();
+  return cards.empty() || CardHelper::deleteBlacklists(connection, cards);
+}
+
 // The holders get a new version, or their terminals would go on accepting the cards. A card that its holder
 // keeps stays.
 bool deleteWhere(Connection* connection, const Statement& condition, const std::string& operatorId) {
@@ -36,7 +46,8 @@ bool deleteWhere(Connection* connection, const Statement& condition, const std::
   const CardHelper::Ids uids = reachable(connection, holders.list<std::string>(), operatorId);
   assignments << "DELETE FROM T_USRCRD WHERE USRUID IN " << uids << " AND " << condition;
   cards << "DELETE FROM T_CRD WHERE CRDUID NOT IN (SELECT CRDUID FROM T_USRCRD) AND " << condition;
-  return transaction.finish(assignments.run() && cards.run() && UserHelper::updateModified(connection, uids));
+  return transaction.finish(assignments.run() && unblock(connection, condition) && cards.run() &&
+                            UserHelper::updateModified(connection, uids));
 }
 
 }  // namespace

@@ -41,6 +41,9 @@ class CardHelper {
   // One of the terms must be found in the card's number or the name or user id of its holder.
   static std::vector<data::BlackList> getBlacklists(Connection* connection, const Terms& terms,
                                                     unsigned offset, unsigned limit, int& total);
+  // What terminals must forget that have the blacklist of this version: all that has been on it since and is
+  // not now.
+  static std::vector<data::BlackList> getUnblocked(Connection* connection, std::uint32_t version);
 };
 
 }  // namespace quorvex::database

@@ -362,6 +362,12 @@ const std::vector<Upgrade>& upgrades() {
         ALTER TABLE T_DEV ADD COLUMN CFGDUE INTEGER NOT NULL DEFAULT 0;
         ALTER TABLE T_DEV ADD COLUMN CFGEDT INTEGER NOT NULL DEFAULT 0;
         ALTER TABLE T_DEV ADD COLUMN CFGSET TEXT DEFAULT ' ';
+        CREATE TABLE T_RMBLKL (
+          BLKID   TEXT NOT NULL,     -- the card's number, or the user's id when he had been issued the card
+          ISSDCNT INTEGER NOT NULL,  -- 0, or which issue to him it was
+          LSTMOD  INTEGER NOT NULL,  -- the version of the blacklist without it
+          PRIMARY KEY (BLKID, ISSDCNT)
+        );
         DROP VIEW IF EXISTS V_ACSGR_USS;
         CREATE VIEW V_ACSGR_USS AS
         WITH RECURSIVE UGRS (USRUID, USRGRUID, PARENTUSRGRUID) AS (

@@ -178,6 +178,35 @@ TEST_F(CardStoreTest, BlockedCardsStayBlocked) {
   EXPECT_EQ(blocked(), "");
 }
 
+TEST_F(CardStoreTest, TerminalsForgetWhatIsBlockedNoMore) {
+  const auto forgotten = [&](std::uint32_t version) {
+    std::string list;
+    for (const BlackList& entry : CardHelper::getUnblocked(con, version)) {
+      ptree tree;
+      entry.save(tree);
+      list += tree.get("card_id.card_id", "-") + "," + tree.get("user_id.user_id", "-") + "," +
+              tree.get("issue_count", "-") + " ";
+    }
+    return list;
+  };
+  ASSERT_TRUE(give("111", "7") && give("222", "7", 3) && give("333", "8"));
+  ASSERT_TRUE(block(1) && block(2) && block(3));
+  const std::uint32_t all = blacklistVersion();
+  ASSERT_TRUE(CardHelper::deleteBlacklists(con, {1, 2}));
+  EXPECT_EQ(forgotten(all), "111,-,0 -,7,2 ");
+  EXPECT_EQ(forgotten(blacklistVersion()), "");
+
+  ASSERT_TRUE(UserHelper::removeUsers(con, {"7"}, "") && block(1));
+  EXPECT_EQ(forgotten(all), "-,7,2 ") << "the other one is blocked again, though it has another holder";
+
+  takeBlacklist();
+  ASSERT_TRUE(CardHelper::deleteCards(con, {1, 2}, ""));
+  EXPECT_FALSE(upToDate());
+  EXPECT_EQ(forgotten(all), "111,-,0 -,7,2 ");
+  ASSERT_TRUE(CardHelper::deleteCards(con, {2}, ""));
+  EXPECT_TRUE(upToDate());
+}
+
 TEST_F(CardStoreTest, WiegandFormats) {
   WiegandFormat format = data::fromJson<WiegandFormat>(
       parseJson(R"({"id":"2","name":"Own","description":"d","length":"40","parity_types":["1"]})"));

@@ -184,6 +184,14 @@ TEST_F(DeviceTaskTest, SendWhatTerminalsLackOfOneKind) {
       {TASK_SYNC_BLACKLIST, "{" + to(200) + "}", "60s\n200 452 1 0 0"},
       {TASK_SYNC_ACCESS_GROUP, "{}", "300s"},
   });
+  // Card 2 is blocked. Card 1 was, as terminal 200 may still think.
+  sql("INSERT INTO T_CRD (CRDUID, CRDCSN) VALUES (2, '2'); INSERT INTO T_BLKL (CRDUID) VALUES (2);"
+      "INSERT INTO T_RMBLKL (BLKID, ISSDCNT, LSTMOD) VALUES ('1', 0, 1)");
+  const std::string zeros(62, '0'), blocked = "200 450 1 1 0 " + zeros + "020000";
+  expect(
+      {{TASK_SYNC_BLACKLIST, "{" + to(200) + "}", "60s\n" + blocked + "\n200 452 0 1 0 " + zeros + "010000"},
+       {TASK_SYNC_BLACKLIST, "{" + to(200) + R"(, "SyncOption": {"clean": true}})",
+        "60s\n200 452 1 0 0\n" + blocked}});
 }
 
 }  // namespace

@@ -159,15 +159,21 @@ void syncLostDoors(const SyncGoal& doors, bool clean, DeviceRequest& request) {
   request.goals.push_back(goal);
 }
 
-void syncBlacklist(std::uint32_t device, bool clean, DeviceRequest& request) {
-  Sender sender(SyncKind::Blacklist, device, request);
+// The whole list, and what has left it. When none is left a terminal forgets them all.
+void syncBlacklist(const Taken& taken, bool clean, DeviceRequest& request) {
+  const auto entities = [](const std::vector<BlackList>& list) {
+    Entities pointers;
+    for (const BlackList& entry : list) pointers.push_back(std::make_shared<BlackList>(entry));
+    return pointers;
+  };
+  Sender sender(SyncKind::Blacklist, taken.device, request);
   if (clean) sender.deleteAll();
   int total = 0;
-  Entities entries;
-  for (const BlackList& entry : CardHelper::getBlacklists(connection(), {}, 0, 0, total))
-    entries.push_back(std::make_shared<BlackList>(entry));
-  sender.update(entries);
-  if (!sender.anySent()) sender.deleteAll();
+  sender.update(entities(CardHelper::getBlacklists(connection(), {}, 0, 0, total)));
+  if (!sender.anySent())
+    sender.deleteAll();
+  else if (!clean)
+    sender.remove(entities(CardHelper::getUnblocked(connection(), taken.version.value_or(0))));
 }
 
 }  // namespace
@@ -183,7 +189,7 @@ void syncKind(SyncKind kind, const ptree& parameter, DeviceRequest& request, boo
     if (kind == SyncKind::Doors)
       syncDoors(taken, goal.version, clean, request);
     else if (kind == SyncKind::Blacklist)
-      syncBlacklist(taken.device, clean, request);
+      syncBlacklist(taken, clean, request);
     else
       syncRules(kind, taken, goal.version, clean, members, request);
   }
