@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "behind_nginx.h"
-#include "database/alarm_helper.h"
 #include "protocol/frames.h"
 #include "service/protocol/commands.h"
 #include "support/mail_server.h"
@@ -67,6 +66,7 @@ class MainRoad : public BehindNginx {
   }
 
   void addAnn();
+  void setAlarm(int mailPort);
 
   using Terminal = std::unique_ptr<TerminalSimulator>;
   static Terminal newGate(int port = 0, const std::vector<QX2Event>& log = {}) {
@@ -224,7 +224,7 @@ TEST_F(MainRoad, FollowsPeopleFromGroupToGroupAndFromTerminalToTerminal) {
       ask("POST", "user_groups", R"({"UserGroup": {"name": "Guards", "parent_id": {"id": 1}}})")
           .get("UserGroup.id", "");
   ask("PUT", "access_groups/1", R"({"AccessGroup": {"users": [], "user_groups": [{"id": )" + group + "}]}}");
-  EXPECT_THAT(sent(*gate, QX2_CMD_SET_USER), testing::Not(HasSubstr(R"("access_groups":[{)")));
+  EXPECT_THAT(sent(*gate, QX2_CMD_SET_USER), Not(HasSubstr(R"("access_groups":[{)")));
   ask("PUT", "user_groups/" + group, R"({"UserGroup": {"users": [{"user_id": 7}]}})");
   EXPECT_THAT(sent(*gate, QX2_CMD_SET_USER), HasSubstr(R"("name":"Ann","access_groups":[{"id":"1"}])"));
 
@@ -243,36 +243,68 @@ TEST_F(MainRoad, FollowsPeopleFromGroupToGroupAndFromTerminalToTerminal) {
   EXPECT_TRUE(side->next(QX2_CMD_DEL_USER));
 }
 
-// One that mails and switches the second relay of Side, for as long as browsers cannot set alarms.
-void setAlarm(const std::string& database, int mailPort) {
-  quorvex::database::Connection connection(database, "");
-  ASSERT_TRUE(connection.open());
-  connection.execute(
-      "INSERT INTO T_OUPSIG (NM, CNT) VALUES ('Siren', 3);"
-      "INSERT INTO T_ALMSMTPSET (SMTPSRVADR, SMTPSRVPT, SMTPSEC, SDR) VALUES ('localhost', " +
-      std::to_string(mailPort) + ", 'N', 'door@site')");
-  auto alarm = quorvex::data::fromJson<quorvex::data::AlarmSet>(quorvex::parseJson(
-      R"({"name": "Break-in", "schedule_id": {"id": 1},
+TEST_F(MainRoad, KeepsALostCardOutUntilItIsFound) {
+  const std::string lost = R"("card_id":"12345")", other = R"("card_id":"678")";
+  addAnn();
+  ask("POST", "cards", R"({"Card": {"card_id": "678", "card_type": {"id": 0}}})");
+  ask("POST", "setting/blacklist", R"({"Blacklist": {"card_id": {"id": 2}}})");
+  ask("POST", "setting/blacklist", R"({"Blacklist": {"card_id": {"id": 1}}})");
+  ask("DELETE", "setting/blacklist?id=1");
+  for (const Terminal& terminal : {std::ref(gate), std::ref(side)}) {
+    EXPECT_THAT(sent(*terminal, QX2_CMD_SET_BLACK_LIST), HasSubstr(other));
+    EXPECT_THAT(sent(*terminal, QX2_CMD_SET_BLACK_LIST), AllOf(HasSubstr(other), HasSubstr(lost)));
+    EXPECT_THAT(sent(*terminal, QX2_CMD_SET_BLACK_LIST), AllOf(HasSubstr(other), Not(HasSubstr(lost))));
+    ASSERT_TRUE(terminal->next(QX2_CMD_DEL_BLACK_LIST));  // as it was registered
+    const packet_ptr forgotten = terminal->next(QX2_CMD_DEL_BLACK_LIST);
+    ASSERT_TRUE(forgotten);
+    EXPECT_EQ(forgotten->payload(), bytes("00*30 3039 0000"));  // 12345
+  }
+}
+
+// Everything that browsers can choose: a mail, a message, a sound, and the second relay of Side.
+void MainRoad::setAlarm(int mailPort) {
+  ask("POST", "setting/alarm_smtps",
+      R"({"AlarmSmtp": {"smtp_server_addr": "localhost", "smtp_sender": "door@site", "smtp_server_port": )" +
+          std::to_string(mailPort) + "}}");
+  ask("POST", "setting/alarm_messages", R"({"AlarmMessage": {"name": "Break-in!", "message": "Call 112"}})");
+  ask("POST", "setting/alarm_sounds", R"({"AlarmSound": {"name": "Bell", "data": "AQID"}})");
+  ask("POST", "setting/output_signals", R"({"OutputSignal": {"name": "Siren", "count": 3}})");
+  const ptree created =
+      ask("POST", "trigger_actions", R"({"TriggerAction": {"name": "Break-in", "schedule_id": {"id": 1},
           "trigger": {"source_type": 2, "doors": [{"id": 1}], "event_types": [{"code": 22016}]},
           "action": {"device_action_id": {"device_id": {"id": 102}, "relay_index": 1, "relay_signal_id": {"id": 1}},
-                     "email_action_id": {"receipients": ["guard@site"]}, "smtp_id": {"id": 1}}})"));
-  ASSERT_TRUE(quorvex::database::AlarmHelper::insertAlarmSet(&connection, alarm));
+                     "smtp_id": {"id": 1}, "alarm_sound": {"id": 1}, "alarm_display_message": {"id": 1}}}})");
+  ask("POST", "setting/alarm_emails",
+      R"({"AlarmEmail": {"receipient": "guard@site", "alarm_id": )" +
+          created.get("TriggerAction.action.id", "") + "}}");
+  ask("PUT", "event_types/22016", R"({"EventType": {"enable_alert": true, "alert_name": "Forced!"}})");
 }
 
 TEST_F(MainRoad, BringsTheAlarmOfAForcedDoor) {
   constexpr std::uint16_t forcedOpen = 0x5600;
   MailServer mail(MailServer::Security::Plain);
-  setAlarm(server.path("db/quorvex2.db"), mail.port());
+  setAlarm(mail.port());
 
   gate->event(eventAtGate(1, "", forcedOpen));
   hear({{"Event.event_type_id.name", "FORCED_OPEN_ALARM"}});
-  hear({{"Alert.event_id.event_type_id.name", "FORCED_OPEN_ALARM"}});
-  hear({{"TriggerAction.name", "Break-in"}});
+  const ptree alert = hear({{"Alert.event_id.event_type_id.alert_name", "Forced!"}});
+  hear({{"TriggerAction.name", "Break-in"}, {"TriggerAction.action.alarm_sound.data", "AQID"}});
   EXPECT_EQ(ask("GET", "doors/1").get("Door.status", ""), "1");
   const packet_ptr action = side->next(QX2_CMD_RUN_ACTION);
   ASSERT_TRUE(action);
   EXPECT_EQ(action->payload(), bytes("66000000 06000000 01000000 01000000 03 00*15"));  // relay 1, signal 1
-  EXPECT_THAT(mail.heard(), HasSubstr("RCPT TO:<guard@site>\nDATA\n"));
+  EXPECT_THAT(mail.heard(),
+              AllOf(HasSubstr("RCPT TO:<guard@site>\nDATA\n"), HasSubstr("?QnJlYWstaW4h?=")));  // Break-in!
+
+  const ptree days = ask("GET", "dashboard/alert_statistic").get_child("AlertStatisticCollection.rows");
+  EXPECT_EQ(days.front().second.get("count", ""), "1");
+  ask("PUT", "alerts/" + alert.get("Alert.event_id.id", ""),
+      R"({"Alert": {"status": 1, "event_id": {"datetime": ")" + alert.get("Alert.event_id.datetime", "") +
+          "\"}}}");
+  const ptree alerts = ask("POST", "alerts/search", R"({"Query": {"search_text": "front"}})")
+                           .get_child("AlertCollection.rows");
+  EXPECT_EQ(alerts.front().second.get("status", ""), "1");
+  EXPECT_EQ(alerts.front().second.get("ack_user_id.name", ""), "Administrator");
 }
 
 }  // namespace
