@@ -63,12 +63,13 @@ class AlarmHelper {
   static bool deleteAlarmSet(Connection* connection, const std::vector<std::string>& ids);
   static data::AlarmSetPtr getAlarmSet(Connection* connection, std::int64_t id);  // null when there is none
   // Each term must be found in the name of the set, of its action or of its schedule. A limit of 0 means all.
+  // Of sounds these have the names alone.
   static std::vector<data::AlarmSetPtr> getAlarmSets(Connection* connection, const Terms& terms,
                                                      unsigned offset, unsigned limit, int& total);
-  // How much of a set is read: each detail comes with those before it. A sound may be large, and the devices
-  // and doors that set it off may be all of the site.
-  enum class Detail { Actions, Sounds, Triggers };
-  static std::vector<data::AlarmSetPtr> read(Connection* connection, const Ids& ids, Detail detail);
+  // What is read of sets besides their actions. A sound may be large, and the devices and doors that set an
+  // action off may be all of the site.
+  enum Details : unsigned { ActionsAlone = 0, WithSounds = 1, WithTriggers = 2 };
+  static std::vector<data::AlarmSetPtr> read(Connection* connection, const Ids& ids, unsigned details);
 
   // Those that an event at a device, or at one of its doors, sets off at this time of day.
   static Ids getTriggeredAlarmSets(Connection* connection, std::uint32_t device, int eventType);

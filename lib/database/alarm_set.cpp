@@ -84,7 +84,7 @@ bool writeTrigger(Connection* connection, std::int64_t id, AlarmSet& set, std::i
 
 // Fills the parts that an action has chosen, as far as they still exist.
 void readActions(Connection* connection, const Ids& ids, const EntitiesById<AlarmSet>& sets,
-                 AlarmHelper::Detail detail) {
+                 unsigned details) {
   Statement actions(connection), recipients(connection);
   actions << "SELECT S.ALMSETUID, A.ALMUID, A.NM, A.DSCR, A.DEVUID, A.RELIDX FROM T_ALMSET S"
              " JOIN T_ALMACT A ON A.ALMUID = S.ALMACTUID WHERE S.ALMSETUID IN "
@@ -100,21 +100,21 @@ void readActions(Connection* connection, const Ids& ids, const EntitiesById<Alar
   const struct {
     const char *table, *key;
     data::Entity& (*of)(AlarmAction& action);
-    AlarmHelper::Detail detail = AlarmHelper::Detail::Actions;
+    const char* columns = "P.*";
   } parts[] = {{"T_OUPSIG", "OUPSIGUID",
                 [](AlarmAction& action) -> data::Entity& { return action.getOutputSignal(); }},
                {"T_ALMSMTPSET", "SMTPSETUID",
                 [](AlarmAction& action) -> data::Entity& { return action.getAlarmSmtp(); }},
                {"T_ALMSNDSET", "ALMSNDUID",
                 [](AlarmAction& action) -> data::Entity& { return action.getAlarmSound(); },
-                AlarmHelper::Detail::Sounds},
+                details& AlarmHelper::WithSounds ? "P.*" : "P.ALMSNDUID, P.NM"},
                {"T_ALMMSG", "ALMMSGUID",
                 [](AlarmAction& action) -> data::Entity& { return action.getAlarmDisplayMessage(); }}};
-  for (const auto& [table, key, of, needed] : parts) {
-    if (detail < needed) continue;
+  for (const auto& [table, key, of, columns] : parts) {
     Statement chosen(connection);
-    chosen << "SELECT S.ALMSETUID, P.* FROM T_ALMSET S JOIN T_ALMACT A ON A.ALMUID = S.ALMACTUID JOIN "
-           << Sql{table} << " P ON P." << Sql{key} << " = A." << Sql{key} << " WHERE S.ALMSETUID IN " << ids;
+    chosen << "SELECT S.ALMSETUID, " << Sql{columns}
+           << " FROM T_ALMSET S JOIN T_ALMACT A ON A.ALMUID = S.ALMACTUID JOIN " << Sql{table} << " P ON P."
+           << Sql{key} << " = A." << Sql{key} << " WHERE S.ALMSETUID IN " << ids;
     sets.attach(chosen,
                 [&](AlarmSet& set, const Row& row) { database::read(row, of(set.getAlarmAction())); });
   }
@@ -191,7 +191,7 @@ bool AlarmHelper::deleteAlarmSet(Connection* connection, const std::vector<std::
   return transaction.finish();
 }
 
-std::vector<data::AlarmSetPtr> AlarmHelper::read(Connection* connection, const Ids& ids, Detail detail) {
+std::vector<data::AlarmSetPtr> AlarmHelper::read(Connection* connection, const Ids& ids, unsigned details) {
   if (ids.empty()) return {};
   Statement rows(connection), schedules(connection);
   rows << "SELECT ALMSETUID, NM, PRIO, SCHUID, ALMTYP FROM T_ALMSET WHERE ALMSETUID IN " << ids;
@@ -200,14 +200,14 @@ std::vector<data::AlarmSetPtr> AlarmHelper::read(Connection* connection, const I
                " WHERE S.ALMSETUID IN "
             << ids;
   sets.attach(schedules, [](AlarmSet& set, const Row& row) { database::read(row, set.getSchedule()); });
-  readActions(connection, ids, sets, detail);
-  if (detail == Detail::Triggers) readTriggers(connection, ids, sets);
+  readActions(connection, ids, sets, details);
+  if (details & WithTriggers) readTriggers(connection, ids, sets);
   return sets.inOrder(ids);
 }
 
 data::AlarmSetPtr AlarmHelper::getAlarmSet(Connection* connection, std::int64_t id) {
   const LastErrorHelper errors;
-  const std::vector<data::AlarmSetPtr> sets = read(connection, {id}, Detail::Triggers);
+  const std::vector<data::AlarmSetPtr> sets = read(connection, {id}, WithSounds | WithTriggers);
   return sets.empty() ? nullptr : sets.front();
 }
 
@@ -219,7 +219,7 @@ std::vector<data::AlarmSetPtr> AlarmHelper::getAlarmSets(Connection* connection,
            " LEFT JOIN T_SCH H ON H.SCHUID = S.SCHUID WHERE "
         << matches(connection, terms, {"S.NM", "A.NM", "H.NM"}, All);
   order << " ORDER BY S.ALMSETUID";
-  return read(connection, page(found, order, offset, limit, total), Detail::Triggers);
+  return read(connection, page(found, order, offset, limit, total), WithTriggers);
 }
 
 Ids AlarmHelper::getTriggeredAlarmSets(Connection* connection, std::uint32_t device, int eventType) {

@@ -30,6 +30,15 @@ const char* table<AlarmSmtp> = "T_ALMSMTPSET";
 template <>
 const char* table<AlarmEmail> = "T_ALMEML";
 
+// What a list has of each.
+template <class T>
+const char* columns = "*";
+// The sounds of the first 32 MB: all of them may be more than the memory of a board.
+template <>
+const char* columns<AlarmSound> =
+    "ALMSNDUID, NM, DSCR, MIMTYP, SZ, CHS, CASE WHEN (SELECT SUM(B.SZ) FROM T_ALMSNDSET B"
+    " WHERE B.ALMSNDUID <= T_ALMSNDSET.ALMSNDUID) <= 33554432 THEN DAT END AS DAT";
+
 template <class T>
 const char* key() {
   return T::fields().at(T::_ID)->column;
@@ -124,7 +133,7 @@ std::vector<T> AlarmSettings<T>::all(Connection* connection) {
   const LastErrorHelper errors;
   std::vector<T> settings;
   Statement query(connection);
-  query << "SELECT * FROM " << Sql{table<T>} << " ORDER BY " << Sql{key<T>()};
+  query << "SELECT " << Sql{columns<T>} << " FROM " << Sql{table<T>} << " ORDER BY " << Sql{key<T>()};
   query.each([&](const Row& row) { settings.push_back(settingOf<T>(row)); });
   return settings;
 }

@@ -64,7 +64,7 @@ void addToMessage(data::AlarmSet& set, const std::string& line) {
 
 void addTriggers(database::Connection* connection, const LiveEvent& live, const ptree& event,
                  const std::vector<std::int64_t>& alarmSets, EventNotices& notices) {
-  for (const data::AlarmSetPtr& set : AlarmHelper::read(connection, alarmSets, AlarmHelper::Detail::Sounds)) {
+  for (const data::AlarmSetPtr& set : AlarmHelper::read(connection, alarmSets, AlarmHelper::WithSounds)) {
     addToMessage(*set, lineOf(live));
     ptree& trigger = notices.triggers.emplace_back().put_child("TriggerAction", ptree());
     set->saveMandatory(trigger);
@@ -80,8 +80,7 @@ TriggeredAlarms EventManager::findAlarms(database::Connection* connection, std::
   TriggeredAlarms alarms{AlarmHelper::getTriggeredAlarmSets(connection, record.deviceId, record.code), {}};
   if (alarms.sets.empty()) return alarms;
   const std::string line = lineOf(LogHelper::describe(connection, record));
-  for (const data::AlarmSetPtr& set :
-       AlarmHelper::read(connection, alarms.sets, AlarmHelper::Detail::Actions)) {
+  for (const data::AlarmSetPtr& set : AlarmHelper::read(connection, alarms.sets, AlarmHelper::ActionsAlone)) {
     addToMessage(*set, line);
     set->getAlarmAction().save(alarms.actions.emplace_back());
   }

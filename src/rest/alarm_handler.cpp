@@ -31,17 +31,11 @@ void createSet(WebRequest& request) {
   answer(request, "TriggerAction", set, inShort);
 }
 
-// Many sets may play the same long sound, so a list only names it.
-void saveWithoutSound(const AlarmSet& set, ptree& row) {
-  set.save(row);
-  if (const auto sound = row.get_child_optional("action.alarm_sound")) sound->erase("data");
-}
-
 void listSets(WebRequest& request) {
   const ListQuery query = getListQuery(request);
   int total = 0;
   const auto sets = AlarmHelper::getAlarmSets(connection(), query.terms, query.offset, query.limit, total);
-  answerList(request, "TriggerAction", total, sets, saveWithoutSound, Keep);
+  answerList(request, "TriggerAction", total, sets, inFull, Keep);
 }
 
 void showSet(WebRequest& request) {

@@ -49,6 +49,14 @@ TEST_F(AlarmStoreTest, SoundsAreMeasured) {
   ASSERT_TRUE(AlarmHelper::updateAlarmSound(
       con, from<data::AlarmSound>(R"({"id": "1", "name": "bell", "size": "5"})")));
   EXPECT_EQ(table("SELECT NM, DAT = x'0102FF', SZ, CHS FROM T_ALMSNDSET"), "bell 1 3 258");
+
+  ASSERT_TRUE(AlarmHelper::insertAlarmSound(con, sound));
+  con->execute("UPDATE T_ALMSNDSET SET SZ = 20000000");
+  const auto sounds = AlarmHelper::getAlarmSounds(con);
+  ASSERT_EQ(sounds.size(), 2u);
+  EXPECT_TRUE(sounds[0].isSet(data::AlarmSound::_DAT));
+  EXPECT_FALSE(sounds[1].isSet(data::AlarmSound::_DAT)) << "too much for one list";
+  EXPECT_TRUE(AlarmHelper::getAlarmSound(con, 2).isSet(data::AlarmSound::_DAT));
 }
 
 TEST_F(AlarmStoreTest, MailPasswordsAreEnciphered) {
