@@ -55,7 +55,9 @@ std::vector<File> filesIn(const std::string& directory, const std::string& tag) 
 Methods filesOf(std::string (Configuration::*directory)() const, const char* tag, const char* root) {
   return {103, [=](WebRequest& request) {
             const std::string path = (Configuration::instance().*directory)();
-            if (std::filesystem::is_regular_file(path)) return;  // which is not the same as an empty directory
+            std::error_code error;
+            if (std::filesystem::is_regular_file(path, error))
+              return;  // which is not the same as an empty directory
             const auto files = filesIn(path, tag);
             answerList(request, root, files.size(), files, save, Keep);
           }};

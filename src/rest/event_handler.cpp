@@ -80,16 +80,14 @@ bool update(EventType& type, std::int64_t code) {
 }
 
 void updateEventTypes(WebRequest& request) {
-  const Ids codes = getId(request);
-  if (codes.empty()) return;
+  if (getId(request).empty()) return;
   auto type = load<EventType>(request, "EventType", 702);
-  toNumbers(codes);  // all of them, before one is changed
-  Ids updated;
-  for (const std::string& code : codes)
-    if (LogHelper::isExistEventType(connection(), toNumber(code)) && update(type, toNumber(code)))
-      updated.push_back(code);
+  const Numbers codes = toNumbers(getId(request));
+  Numbers updated;
+  for (const std::int64_t code : codes)
+    if (LogHelper::isExistEventType(connection(), code) && update(type, code)) updated.push_back(code);
   answerDone(request, "EventType", codes.size(), updated, 150,
-             [](const std::string& code, ptree& row) { row.put("code", code); });
+             [](std::int64_t code, ptree& row) { row.put("code", code); });
 }
 
 void updateEventType(WebRequest& request) {
