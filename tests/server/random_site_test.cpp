@@ -7,6 +7,7 @@
 #include "device/device_site.h"
 #include "rest/access_group_handler.h"
 #include "rest/access_level_handler.h"
+#include "rest/card_handler.h"
 #include "rest/device_handler.h"
 #include "rest/door_group_handler.h"
 #include "rest/door_handler.h"
@@ -114,21 +115,27 @@ class KeepingTerminal {
     if (deletion && frame->getUInt16(QX2_OPTION) == 1) {
       for (auto record = records_.begin(); record != records_.end();)
         record = record->first.rfind(kind, 0) == 0 ? records_.erase(record) : std::next(record);
-    } else if (deletion) {
+    } else if (deletion && command != QX2_CMD_DEL_BLACK_LIST) {
       const std::string_view payload = frame->payload();
       const bool user = command == QX2_CMD_DEL_USER;
       for (std::size_t at = user ? QX2PayloadHeader::SIZE : 0; at < payload.size(); at += user ? 32 : 4)
         records_.erase(kind + (user ? readText(payload, at, 32)
                                     : std::to_string(readNumber<std::uint32_t>(payload, at))));
     } else {
-      const packet_ptr asReply = packet::createResponsePacket(packet::createCommandPacket(command + 1, id_));
+      const std::uint16_t get = command - command % 0x10 + 1;
+      const packet_ptr asReply = packet::createResponsePacket(packet::createCommandPacket(get, id_));
       asReply->setUInt32(QX2_PARAM1, frame->getUInt32(QX2_PARAM1));
       asReply->write(std::string(frame->payload()));
       ptree found;
       if (!DevicePacketParser(site_).parse(asReply, found)) return ADD_FAILURE() << frame->str();
       const ptree& rows =
           command == QX2_CMD_SET_USER ? found.get_child("UserCollection.rows") : found.get_child("rows");
-      for (const auto& [key, row] : rows) records_[kind + row.get("user_id", row.get("id", ""))] = row;
+      for (const auto& [key, row] : rows) {
+        // A blocked card has no id: all of it is sent also to delete it.
+        const std::string card = row.get("card_id", "") + "/" + row.get("issue_count", "");
+        const std::string id = kind + row.get("user_id", row.get("id", card));
+        deletion ? void(records_.erase(id)) : void(records_[id] = row);
+      }
     }
   }
 
@@ -165,6 +172,7 @@ class RandomSite : public DeviceSite {
     dispatcher_.registerHandler(std::make_unique<AccessGroupHandler>());
     dispatcher_.registerHandler(std::make_unique<AccessLevelHandler>());
     dispatcher_.registerHandler(std::make_unique<UserGroupHandler>());
+    dispatcher_.registerHandler(std::make_unique<CardHandler>());
   }
 
   // Sends a request, and waits for its task only in the end.
@@ -184,6 +192,7 @@ class RandomSite : public DeviceSite {
   void changeReader();
   void changeGroup(const std::string& name);
   void changeUserGroup(const std::string& user);
+  void changeCard();
   bool waitUntilAllAreUpToDate();
 
   std::string any(int count) { return std::to_string(1 + dice_(count)); }
@@ -266,6 +275,16 @@ void RandomSite::changeUserGroup(const std::string& user) {
   }
 }
 
+// Every second one is blocked by its number, the others by the user whom they were issued to.
+void RandomSite::changeCard() {
+  const std::string id = any(9), user = std::to_string(100 + dice_(40));
+  send("POST /api/cards", R"({"Card": {"card_id": ")" + any(9) + R"(", "card_type": )" +
+                              ref(dice_(2) ? "0" : "3") + R"(, "user_id": {"user_id": )" + user + "}}}");
+  send("POST /api/setting/blacklist", R"({"Blacklist": {"card_id": )" + ref(id) + "}}");
+  if (dice_(2)) send("DELETE /api/setting/blacklist?id=" + any(9));
+  if (dice_(4) == 0) send("DELETE /api/cards?id=" + any(9));
+}
+
 void RandomSite::changeSomething() {
   const std::string name = R"("name": "name )" + std::to_string(dice_(1000000)) + R"(")";
   const std::string user = std::to_string(100 + dice_(40));
@@ -283,7 +302,7 @@ void RandomSite::changeSomething() {
       R"(, "time_segments": [{"start_time": 480, "end_time": 1080}]}])" +
       (dice_(2) ? R"(, "holiday_schedules": [{"holiday_group_id": )" + ref(any(5)) + "}]" : "");
   const std::string one = R"({"DeviceCollection": {"rows": [)" + ref(terminal()) + "]}}";
-  switch (dice_(36)) {
+  switch (dice_(39)) {
     case 0:
     case 1:
     case 2:
@@ -359,6 +378,11 @@ void RandomSite::changeSomething() {
     case 33:
     case 34:
       changeUserGroup(user);
+      break;
+    case 35:
+    case 36:
+    case 37:
+      changeCard();
       break;
     default:
       send("DELETE /api/devices/" + terminal() + "/reset_ac?mask=" + any(63));
