@@ -10,6 +10,7 @@
 #include <set>
 #include <thread>
 
+#include "database/transaction.h"
 #include "rest/resource.h"
 #include "rest/web_session.h"
 #include "service/service_manager.h"
@@ -242,6 +243,15 @@ TEST_F(WebFront, AnswersWhileAHundredRequestsWaitForTerminals) {
   devices->waitFor(110);
   expectFiveThreads();
   devices->answer(110);
+  for (auto& code : waiting) EXPECT_EQ(code.get(), 0);
+}
+
+TEST_F(WebFront, OpensDoorsWhileManyWaitForTheDatabase) {
+  devices->prompt = true;
+  quorvex::database::Transaction writing(connection());
+  auto waiting = askAtOnce(10, "/api/sync/reset_ac");
+  for (int i = 0; i < 50; ++i) EXPECT_EQ(codeOf("POST", "/api/doors/open"), 0);
+  writing.finish();
   for (auto& code : waiting) EXPECT_EQ(code.get(), 0);
 }
 

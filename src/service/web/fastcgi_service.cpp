@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <regex>
 #include <system_error>
 #include <thread>
 
@@ -160,6 +161,13 @@ bool isForReading(const WebRequest& request) {
   return request.uri() == "/api/session" && (method == "GET" || method == "HEAD");
 }
 
+// These only pass on a command, and a door must not wait until others have written or read.
+bool opensOrLocks(const std::string& uri) {
+  static const std::regex commands(
+      "/api/((doors|devices)/(open|lock|unlock|clear_alarm)|devices/[0-9]+/set_fire_alarm)");
+  return std::regex_match(uri, commands);
+}
+
 // Finds the session of the request, or begins one for a log-in. False when the request may not go on.
 bool findSession(WebRequest& request) {
   request.session = WebSessionManager::get()->getSession(request.sessionId);
@@ -251,7 +259,8 @@ void FastcgiService::start() {
   socket_ = listenOn(9000);
   stopping_ = false;
   queue_.start(4);
-  constexpr int threads = 5;
+  serving_.start(5);
+  constexpr int threads = 2;
   for (int thread = 0; thread < threads; ++thread) accepting_.post([this, thread] { acceptTask(thread); });
   accepting_.start(threads);
   ServiceManager::instance()->registerService(shared_from_this());
@@ -272,6 +281,7 @@ void FastcgiService::stop() {
     }
   }
   accepting_.stop();
+  serving_.stop();
   queue_.stop();
   if (socket_ >= 0) close(socket_);
   socket_ = -1;
@@ -290,7 +300,11 @@ void FastcgiService::acceptTask(int thread) {
   while (Channel* const channel = openChannel(thread)) {
     const int result = FCGX_Accept_r(&channel->fcgi);
     if (result == 0) {
-      handleWebRequest(*channel);
+      const char* const uri = FCGX_GetParam("DOCUMENT_URI", channel->fcgi.envp);
+      if (uri && opensOrLocks(uri))
+        handleWebRequest(*channel);
+      else
+        serving_.post([this, channel] { handleWebRequest(*channel); });
       continue;
     }
     closeChannel(*channel);

@@ -12,8 +12,9 @@
 #include "service/service_base.h"
 #include "service/work_queue.h"
 
-// Answers the REST requests that the front web server passes on. Five threads take them in. A request that
-// waits for a task, whichever service answers it, holds none of them: a few others write its reply.
+// Answers the REST requests that the front web server passes on. Two threads take them in and five serve
+// them, but commands to doors wait for none of these. A request that waits for a task, whichever service
+// answers it, holds no thread: a few others write its reply.
 class FastcgiService : public ServiceBase, public std::enable_shared_from_this<FastcgiService> {
  public:
   FastcgiService();
@@ -69,6 +70,7 @@ class FastcgiService : public ServiceBase, public std::enable_shared_from_this<F
   std::map<int, Waiting> waiting_;  // by the task
   bool stopping_ = false;
 
-  WorkQueue accepting_;
+  WorkQueue accepting_;  // also serves what doors wait for
+  WorkQueue serving_;    // the rest, which may wait for the database
   WorkQueue queue_;
 };
