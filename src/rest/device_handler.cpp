@@ -82,21 +82,7 @@ void createDevices(WebRequest& request) {
       [](const Device& device) { return DeviceHelper::createDevice(connection(), device); }, registerDevices);
 }
 
-// Browsers see at once whether there is data to be sent. Slaves have none: their master is sent it.
-void setNotifyDeviceStatus(const Devices& ids, bool slaves) {
-  const bool withUsers = quorvex::Configuration::instance().userSyncMethod() == 1;
-  for (const std::uint32_t id : ids) {
-    const int status = !slaves && SyncHelper::haveDataToSync(connection(), id, withUsers) ? 2 : 1;
-    require(DeviceHelper::updateDeviceStatus(connection(), id, status), 800);
-    ptree notice;
-    notice.put("Device.id", id);
-    notice.put("Device.status", status);
-    post(TASK_NOTIFY_DEVICE_STATUS, std::move(notice));
-  }
-}
-
 Devices change(WebRequest& request, const Ids& named) {
-  constexpr int slave = 2;
   auto device = load<Device>(request, "Device", 702);
   const Devices ids = chosen(request, named, 301);
   requireRegistered(ids);
@@ -108,8 +94,13 @@ Devices change(WebRequest& request, const Ids& named) {
     post(TASK_REGISTER_DEVICE, std::move(parameter));  // with the terminals that they hang on now
   }
   if (device.isSet(Device::_PARENT_DEVICE_ID) || device.isSet(Device::_SLAVE_DEVICES)) synchroniseDoors();
-  if (const auto mode = request.json().get_optional<int>("Device.rs485.mode"))
-    setNotifyDeviceStatus(ids, *mode == slave);
+  // What a terminal is sent depends on this. Only the device service knows whether it is there to take it.
+  if (request.json().get_optional<int>("Device.rs485.mode"))
+    for (const std::uint32_t id : ids) {
+      ptree parameter;
+      parameter.put("Device.id", id);
+      post(TASK_REFRESH_DEVICE_STATUS, std::move(parameter));
+    }
   return ids;
 }
 

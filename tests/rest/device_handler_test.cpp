@@ -137,11 +137,11 @@ TEST_F(Devices, AreToldWhatHasChanged) {
             "U Device ids:{20},columns{name}; U Device ids:{20},columns{authentication}; "
             "U Device ids:{20},columns{authentication}; U Device ids:{*},columns{display}; "
             "U Device ids:{10 20},columns{rs485}; U Device ids:{12},columns{rs485}");
-  EXPECT_THAT(devices->tasks, testing::IsEmpty()) << "no door has moved";
-  EXPECT_THAT(browsers->tasks, testing::ElementsAre(R"(204 {"Device":{"id":"10","status":"2"}})",
-                                                    R"(204 {"Device":{"id":"20","status":"2"}})",
-                                                    R"(204 {"Device":{"id":"12","status":"1"}})"));
-  EXPECT_EQ(valueOf("SELECT group_concat(DEVID || ' ' || IFNULL(STA, 0)) FROM T_DEV"), "10 0,11 0,12 1,20 0");
+  EXPECT_THAT(devices->tasks,
+              testing::ElementsAre(R"(14a {"Device":{"id":"10"}})", R"(14a {"Device":{"id":"20"}})",
+                                   R"(14a {"Device":{"id":"12"}})"))
+      << "no door has moved, and only their links say which of them are there";
+  devices->tasks.clear();
 
   check({{"PUT /api/devices/11", R"({"Device":{"parent_device_id":{"id":"20"}}})", 0}});
   EXPECT_THAT(devices->tasks,
