@@ -4,9 +4,11 @@
 
 #include "common/logger.h"
 #include "data/door.h"
+#include "database/door_group_helper.h"
 #include "database/door_helper.h"
 #include "database/entity_row.h"
 #include "database/last_error.h"
+#include "database/schedule_helper.h"
 #include "database/search.h"
 #include "database/transaction.h"
 
@@ -33,9 +35,14 @@ bool insertItem(Connection* connection, const Ids& levels, AccessLevelItem& item
     if (!door->isSet(Door::_ID)) return LastError::refuse("A Door has no id.");
     if (!group) ids.push_back(door->getValueInt(Door::_ID));
   }
+  // Else the item would open doors, unknown to terminals, once something new gets the id.
+  const std::int64_t schedule = item.getValueInt(AccessLevelItem::_SCHEDULE_ID);
+  if ((schedule && !ScheduleHelper::exists(connection, schedule)) ||
+      (group && !DoorGroupHelper::isExistDoorGroup(connection, group)))
+    return LastError::refuse("There is no such schedule or door group.");
   Statement row(connection), doors(connection), links(connection);
-  row << "INSERT INTO T_ACSLVLITM (DRGRUID, SCHUID) VALUES (NULLIF(" << group << ", 0), NULLIF("
-      << item.getValueInt(AccessLevelItem::_SCHEDULE_ID) << ", 0))";
+  row << "INSERT INTO T_ACSLVLITM (DRGRUID, SCHUID) VALUES (NULLIF(" << group << ", 0), NULLIF(" << schedule
+      << ", 0))";
   if (!row.run()) return false;
   const std::int64_t id = lastInsertId(connection);
   item.setValue(AccessLevelItem::_ID, id);
