@@ -118,6 +118,24 @@ TEST_F(DeviceSyncTest, BringsATerminalThatIsBackUpToDateAndAsksAgainWhatItRefuse
   EXPECT_TRUE(waitFor("SELECT USR FROM T_LSTSYNSTA WHERE DEVID = 200", 1));
 }
 
+TEST_F(DeviceSyncTest, GivesBackToATerminalWhatItLostWhileItWasAway) {
+  add({200});
+  sql(RULES);
+  start(10ms);
+  auto options = terminal(200);
+  constexpr std::uint16_t opened = 0x1000, settingsReset = 0x4500;
+  for (const std::uint16_t event : {opened, settingsReset, opened}) {
+    options.log.push_back(
+        {static_cast<std::uint32_t>(options.log.size()) + 1, 1700000000, 200, "", event, 0});
+    TerminalSimulator terminal(options);
+    EXPECT_TRUE(terminal.next(QX2_CMD_START_LOG_MON));
+    EXPECT_TRUE(restoreUntil(200, 1));
+    EXPECT_EQ(terminal.parts(QX2_CMD_SET_SCHEDULE).empty(), options.log.size() == 3) << options.log.size();
+    terminal.close();
+    EXPECT_TRUE(waitFor("SELECT STA FROM T_DEV WHERE DEVID = 200", 0));
+  }
+}
+
 TEST_F(DeviceSyncTest, TakesAwayTheGroupsThatAUserHasLeft) {
   add({200});
   addUsers(1);

@@ -9,6 +9,7 @@
 #include "database/due_settings.h"
 #include "database/log_helper.h"
 #include "database/schedule_helper.h"
+#include "database/sync_helper.h"
 #include "database/transaction.h"
 #include "database/user_group_helper.h"
 #include "database/user_helper.h"
@@ -73,7 +74,8 @@ int codeOf(const packet_ptr& answer, int task) {
 // Event log
 
 int storeEvents(const DeviceRequest& request, const packet_ptr& answer,
-                const DevicePacketHandler::OtherLog& otherLog) {
+                const DevicePacketHandler::OtherLog& otherLog,
+                const std::function<void(std::uint32_t)>& wasReset) {
   constexpr std::size_t FULL_PORTION = 1000;
   const std::string_view records = answer->payload();
   const std::uint32_t device = answer->getUInt32(QX2_DEVICE);
@@ -102,7 +104,9 @@ int storeEvents(const DeviceRequest& request, const packet_ptr& answer,
   }
 
   log(Debug, "SYS") << "log count " << count;
+  const bool reset = noteReset(device, last, records);
   if (!LogHelper::insertBulkEventLog(connection(), device, records)) return 800;
+  if (reset) wasReset(device);
   // Without progress the same events would be asked for for ever.
   const bool more = count == FULL_PORTION && LogHelper::getLastLogIndex(connection(), device) > last;
   return more ? 1 : 0;
@@ -275,13 +279,25 @@ int storeConfiguration(ptree found) {
 
 }  // namespace
 
+bool noteReset(std::uint32_t device, std::uint32_t lastIndex, std::string_view events) {
+  for (; events.size() >= QX2Event::SIZE; events.remove_prefix(QX2Event::SIZE)) {
+    const QX2Event event = QX2Event::read(events);
+    if (event.code != CONFIGURATION_RESET || event.deviceId != device || event.logIndex <= lastIndex)
+      continue;
+    if (!SyncHelper::resetLastSyncStatus(connection(), {device}))
+      throw DeviceRequestException("cannot note a reset");
+    return true;
+  }
+  return false;
+}
+
 int DevicePacketHandler::handlePacket(DeviceRequest& request, const packet_ptr& answer) const {
   const int task = request.task()->command();
   const std::uint16_t command = answer->getUInt16(QX2_CMD);
   const bool search = command == QX2_CMD_UDP_DISCOVER;  // anybody can answer, so nonsense is no failure
   if (answer->getUInt16(QX2_OPTION) != 0) return search ? 0 : codeOf(answer, task);
   if (command == QX2_CMD_GET_LOG || command == QX2_CMD_START_LOG_MON)
-    return storeEvents(request, answer, otherLog);
+    return storeEvents(request, answer, otherLog, wasReset);
 
   ptree found;
   if (!parser_.parse(answer, found)) return search ? 0 : 1012;

@@ -13,6 +13,13 @@ class StoredSite : public StoredData {
   std::string deviceTypeName(std::uint32_t type) const override;
 };
 
+constexpr int CONFIGURATION_RESET = 0x4500;  // the event
+
+// Whether one of these events, after that index, says that the terminal has lost its settings and all
+// records. It then counts as never synchronised. Called before the events are stored: when the process ends
+// in between, they are fetched again.
+bool noteReset(std::uint32_t device, std::uint32_t lastIndex, std::string_view events);
+
 // Does what an answer of a terminal is for: puts it into the task's result, or into the database.
 class DevicePacketHandler {
  public:
@@ -22,6 +29,7 @@ class DevicePacketHandler {
   // Told when a terminal's log is not the one that was read up to the last index.
   using OtherLog = std::function<void(std::uint32_t device, std::uint32_t lastIndex)>;
   OtherLog otherLog;
+  std::function<void(std::uint32_t device)> wasReset;  // while it was away
 
  private:
   StoredSite stored_;

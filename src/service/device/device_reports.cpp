@@ -213,6 +213,7 @@ void DeviceService::handleEvent(std::uint32_t device, const packet_ptr& frame,
   monitoring::EventNotices notices;
   try {
     const std::uint32_t last = LogHelper::getLastLogIndex(connection(), device);
+    noteReset(device, 0, frame->payload().substr(0, QX2Event::SIZE));
     notices = monitoring::EventManager::handleEvent(connection(), device, frame->payload(), alarmSets);
     const bool beganAnew = LogHelper::getLastLogIndex(connection(), device) < last;
     if (beganAnew && Configuration::instance().logSyncMethod() == 0)
@@ -229,7 +230,7 @@ void DeviceService::handleEvent(std::uint32_t device, const packet_ptr& frame,
 
 // Events that change which devices a terminal has on its RS-485 line.
 void DeviceService::handleLineEvent(std::uint32_t master, const QX2Event& event) {
-  constexpr int SLAVE_CONNECTED = 0x3D00, SLAVE_DISCONNECTED = 0x3E00, CONFIGURATION_RESET = 0x4500;
+  constexpr int SLAVE_CONNECTED = 0x3D00, SLAVE_DISCONNECTED = 0x3E00;
   const std::uint32_t device = event.deviceId;
   const bool slave = device != master && DeviceHelper::getParentDeviceId(connection(), device) == master;
   if (slave && event.code == SLAVE_CONNECTED) {

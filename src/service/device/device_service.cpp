@@ -26,6 +26,11 @@ DeviceService::DeviceService(std::chrono::milliseconds second) : second_(second)
   answers_.otherLog = [this](std::uint32_t device, std::uint32_t lastIndex) {
     synchronisation_.post([this, device, lastIndex] { startAnew(device, lastIndex); });
   };
+  answers_.wasReset = [this](std::uint32_t device) {
+    late_.noticed(device);
+    refreshStatus(device);
+    bringUpToDate();
+  };
 }
 
 // Start and stop
