@@ -241,7 +241,7 @@ bool SyncHelper::haveDataToSync(Connection* connection, std::uint32_t device, bo
   for (const SyncKind kind : {SyncKind::AccessGroups, SyncKind::AccessLevels, SyncKind::Schedules,
                               SyncKind::HolidayGroups, SyncKind::Doors, SyncKind::RemovalJobs})
     behind << " OR EXISTS (" << lacks(kind) << ")";
-  if (withUsers) behind << " OR EXISTS (" << lacks(SyncKind::Users) << " AND USRID IS NOT '1')";
+  if (withUsers) behind << " OR EXISTS (" << lacks(SyncKind::Users) << ")";
   return (behind << ")").exists();
 }
 

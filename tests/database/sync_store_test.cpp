@@ -162,11 +162,12 @@ TEST_F(SyncStoreTest, TellsWhetherATerminalIsBehind) {
   const auto pending = [&](std::uint32_t device, bool withUsers = true) {
     return SyncHelper::haveDataToSync(con, device, withUsers);
   };
-  EXPECT_FALSE(pending(7)) << "a new site has nothing to send but its first operator";
+  EXPECT_TRUE(pending(7)) << "the first operator";
+  EXPECT_FALSE(pending(7, false));
   createSchedule();
-  EXPECT_TRUE(pending(7));
+  EXPECT_TRUE(pending(7, false));
   EXPECT_FALSE(pending(9) || pending(99)) << "a slave, and none";
-  for (const SyncKind kind : {SyncKind::Schedules, SyncKind::Blacklist})
+  for (const SyncKind kind : {SyncKind::Users, SyncKind::Schedules, SyncKind::Blacklist})
     ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {7}, SyncHelper::getLastVersion(con, kind)));
   EXPECT_FALSE(pending(7));
   con->execute("INSERT INTO T_USR (USRID, LSTMOD) VALUES ('5', 2)");

@@ -136,6 +136,19 @@ TEST_F(DeviceSyncTest, GivesBackToATerminalWhatItLostWhileItWasAway) {
   }
 }
 
+TEST_F(DeviceSyncTest, TellsATerminalThatIsBackOfTheFirstOperatorToo) {
+  add({200});
+  start(10ms);
+  for (const char* change : {"", "UPDATE T_USR SET LSTMOD = 50 WHERE USRID = '1'"}) {
+    sql(change);
+    TerminalSimulator terminal(DeviceSite::terminal(200));
+    EXPECT_TRUE(terminal.next(QX2_CMD_SET_USER)) << "he may have lost a card";
+    EXPECT_TRUE(restoreUntil(200, 1));
+    terminal.close();
+    EXPECT_TRUE(waitFor("SELECT STA FROM T_DEV WHERE DEVID = 200", 0));
+  }
+}
+
 TEST_F(DeviceSyncTest, TakesAwayTheGroupsThatAUserHasLeft) {
   add({200});
   addUsers(1);
