@@ -2,6 +2,7 @@
 #include <future>
 
 #include "device/device_site.h"
+#include "service/device/late_terminals.h"
 
 // Bringing terminals up to date.
 
@@ -147,6 +148,35 @@ TEST_F(DeviceSyncTest, TellsATerminalThatIsBackOfTheFirstOperatorToo) {
     terminal.close();
     EXPECT_TRUE(waitFor("SELECT STA FROM T_DEV WHERE DEVID = 200", 0));
   }
+}
+
+TEST_F(DeviceSyncTest, TellsATerminalAtOnceWhatItMissedWhateverItRefuses) {
+  add({200});
+  sql(RULES);
+  addUsers(1);
+  start();
+  for (const bool again : {false, true}) {
+    TerminalSimulator terminal(DeviceSite::terminal(200));
+    terminal.reply(QX2_CMD_SET_SCHEDULE, 256);
+    if (again) {
+      EXPECT_TRUE(terminal.next(QX2_CMD_DEL_USER)) << "within a minute";
+      break;
+    }
+    EXPECT_TRUE(waitFor("SELECT USR FROM T_LSTSYNSTA WHERE DEVID = 200", 1));
+    terminal.close();
+    EXPECT_TRUE(waitFor("SELECT STA FROM T_DEV WHERE DEVID = 200", 0));
+    sql("UPDATE T_USR SET DEL = 'Y', DELUSRID = USRID, USRID = NULL, LSTMOD = 2 WHERE USRID = '1001'");
+    ask(TASK_SYNC_USER, "{}");
+  }
+}
+
+TEST(LateTerminals, AreSentWhatIsNewSoon) {
+  LateTerminals late(100ms);
+  for (int i = 0; i < 12; ++i) late.failed(200, true, true);
+  const auto begin = std::chrono::steady_clock::now();
+  late.failed(200, true, false);  // the terminal was busy, while somebody lost his rights
+  while (!late.anyDue()) std::this_thread::sleep_for(1ms);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 3s) << "although it is left alone for 6 s by now";
 }
 
 TEST_F(DeviceSyncTest, TakesAwayTheGroupsThatAUserHasLeft) {

@@ -310,14 +310,16 @@ void DeviceService::noteProgress(const DeviceRequest& request, const Outcome& ou
   const bool ours = task.requester() == id();
   for (const auto& [device, code] : outcome) {
     if (!concernsRecords(task.command())) continue;  // these were settings
-    if (request.goals.empty())
+    if (request.goals.empty()) {
       late_.noticed(device);  // it was emptied
-    else if (code == 0)
+    } else if (code == 0) {
       late_.succeeded(device);
-    else if (code != 1001)
+    } else if (code != 1001) {
       late_.failed(device, code != 1003, ours);
-    else if (links_.isConnectedDevice(device))
-      late_.returned(device);  // while this was sent over its last link
+    } else {
+      if (!ours) late_.missed(device);
+      if (links_.isConnectedDevice(device)) late_.returned(device);  // while this was sent over its last link
+    }
   }
   bringUpToDate();
 }

@@ -19,9 +19,16 @@ void LateTerminals::failed(std::uint32_t device, bool refused, bool again) {
   Terminal& terminal = terminals_[device];
   terminal.late = true;
   terminal.refused = refused;
-  if (!again && terminal.alone != terminal.alone.zero()) return;
-  terminal.alone = std::clamp<Clock::duration>(2 * terminal.alone, minute_, 60 * minute_);
-  terminal.until = Clock::now() + terminal.alone;
+  const bool longAlone = !again && terminal.alone != terminal.alone.zero();
+  if (!longAlone) terminal.alone = std::clamp<Clock::duration>(2 * terminal.alone, minute_, 60 * minute_);
+  const auto until = Clock::now() + (longAlone ? minute_ : terminal.alone);
+  terminal.until = longAlone ? std::min(terminal.until, until) : until;
+}
+
+void LateTerminals::missed(std::uint32_t device) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  const auto found = terminals_.find(device);
+  if (found != terminals_.end()) found->second.refused = false;
 }
 
 void LateTerminals::succeeded(std::uint32_t device) {

@@ -8,7 +8,8 @@
 #include <vector>
 
 // Terminals that lack something of what the site has, whoever noticed it, and when each is sent it next. One
-// that fails is left alone for a minute, and each time after for twice as long, up to an hour.
+// that fails is left alone for a minute, and each time after for twice as long, up to an hour. But what is
+// new may take somebody's rights away: it is sent again after a minute, or with the next link.
 class LateTerminals {
  public:
   explicit LateTerminals(std::chrono::milliseconds minute) : minute_(minute) {}
@@ -18,6 +19,8 @@ class LateTerminals {
   void noticed(std::uint32_t device);
   // `again`: it had been left alone for this, and not only been sent something new.
   void failed(std::uint32_t device, bool refused, bool again);
+  // It was away when there was something new for it.
+  void missed(std::uint32_t device);
   void succeeded(std::uint32_t device);
 
   bool anyDue() const;
