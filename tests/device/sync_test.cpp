@@ -130,8 +130,9 @@ TEST_F(DeviceSyncTest, GivesBackToATerminalWhatItLostWhileItWasAway) {
         {static_cast<std::uint32_t>(options.log.size()) + 1, 1700000000, 200, "", event, 0});
     TerminalSimulator terminal(options);
     EXPECT_TRUE(terminal.next(QX2_CMD_START_LOG_MON));
+    EXPECT_TRUE(options.log.size() == 3 || terminal.next(QX2_CMD_SET_SCHEDULE)) << options.log.size();
     EXPECT_TRUE(restoreUntil(200, 1));
-    EXPECT_EQ(terminal.parts(QX2_CMD_SET_SCHEDULE).empty(), options.log.size() == 3) << options.log.size();
+    EXPECT_TRUE(terminal.heardNothing(QX2_CMD_SET_SCHEDULE));
     terminal.close();
     EXPECT_TRUE(waitFor("SELECT STA FROM T_DEV WHERE DEVID = 200", 0));
   }
@@ -168,6 +169,17 @@ TEST_F(DeviceSyncTest, TellsATerminalAtOnceWhatItMissedWhateverItRefuses) {
     sql("UPDATE T_USR SET DEL = 'Y', DELUSRID = USRID, USRID = NULL, LSTMOD = 2 WHERE USRID = '1001'");
     ask(TASK_SYNC_USER, "{}");
   }
+}
+
+TEST_F(DeviceSyncTest, ShowsThatATerminalHasNotTakenAChangeWhileItIsSilent) {
+  add({200});
+  start();
+  TerminalSimulator terminal(DeviceSite::terminal(200));
+  EXPECT_TRUE(restoreUntil(200, 1));
+  terminal.silent(QX2_CMD_SET_USER);
+  addUsers(2);
+  post(TASK_SYNC_USER, "{}");  // which ends in a minute
+  EXPECT_TRUE(waitFor("SELECT STA FROM T_DEV WHERE DEVID = 200", 2));
 }
 
 TEST(LateTerminals, AreSentWhatIsNewSoon) {

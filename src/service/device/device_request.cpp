@@ -79,6 +79,14 @@ bool DeviceRequest::isLost(std::uint32_t device) const {
   return lost_.count(device) > 0;
 }
 
+std::set<std::uint32_t> DeviceRequest::devicesWithoutAnswer() const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  std::set<std::uint32_t> devices;
+  for (const Frame& frame : frames_)
+    if (!frame.done) devices.insert(frame.device);
+  return devices;
+}
+
 // Answers
 
 const DeviceRequest::Frame* DeviceRequest::find(const packet_ptr& packet) const {

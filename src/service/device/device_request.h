@@ -62,6 +62,7 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   bool allRefused() const;
   // Whether a frame for the device could not be sent, or not be answered. There is no use in sending it more.
   bool isLost(std::uint32_t device) const;
+  std::set<std::uint32_t> devicesWithoutAnswer() const;  // so far
 
   // Whether the part answers a frame that was sent over that link; null: the discovery link.
   bool awaits(const packet_ptr& part, const DeviceConnection* link) const;

@@ -186,6 +186,12 @@ void DeviceService::sendRequest(const DeviceRequestPtr& request) {
     pending_[request->sequence()] = request;
   }
   watch(request, request->timeout * second_);
+  // Mostly all have taken it by then. Who has not must not count as up to date for as long as that lasts.
+  if (concernsRecords(request->task()->command()))
+    main_.postAfter(second_, [this, weak = std::weak_ptr<DeviceRequest>(request)] {
+      if (const DeviceRequestPtr request = weak.lock())
+        for (const std::uint32_t device : request->devicesWithoutAnswer()) refreshStatus(device);
+    });
   transmit(request);
 }
 
