@@ -114,4 +114,22 @@ void LogHelper::backupLogTables(Connection* connection, int months) {
   }
 }
 
+void LogHelper::completeArchive(Connection* connection) {
+  const LastErrorHelper errors;
+  Statement archived(connection);
+  archived << "SELECT * FROM T_LGTBIDX WHERE LGTABLENM LIKE 'backup.%'";
+  for (const Row& row : archived.rows()) {
+    const auto month = entityOf<LogTableIdx>(row);
+    for (const int table :
+         {LogTableIdx::_LOG_TABLE, LogTableIdx::_LOG_IMAGE_TABLE, LogTableIdx::_LOG_ALARM_EVENT_TABLE}) {
+      const std::string name = month.getValueString(table);
+      Statement there(connection);
+      there << "SELECT 1 FROM backup.sqlite_master WHERE 'backup.' || name = " << name;
+      if (there.exists()) continue;
+      log(Error, "SYS") << "event log: the archive lacks " << name << ", which is made anew, empty";
+      createMonthTables(connection, "backup", month);
+    }
+  }
+}
+
 }  // namespace quorvex::database

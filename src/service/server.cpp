@@ -3,10 +3,11 @@
 #include "common/configuration.h"
 #include "common/logger.h"
 #include "database/connection_manager.h"
-#include "service/database_key.h"
+#include "database/log_helper.h"
 #include "service/device/device_service.h"
 #include "service/launcher.h"
 #include "service/service_manager.h"
+#include "service/system/database_tasks.h"
 #include "service/system/quorvex_service.h"
 #include "service/web/fastcgi_service.h"
 #include "service/web/websocket_service.h"
@@ -15,9 +16,10 @@ void server::start() {
   log(Info, "SYS") << "start quorvex server";
   try {
     const auto& settings = quorvex::Configuration::instance();
-    const std::string path = settings.databaseConnectionString();
-    const std::string key = settings.isDatabaseEncryptionEnabled() ? databaseKey(path) : "";
-    quorvex::database::ConnectionManager::get()->init(settings.databaseType(), path, key);
+    quorvex::database::ConnectionManager::get()->init(settings.databaseType(),
+                                                      settings.databaseConnectionString(), prepareDatabase());
+    quorvex::database::LogHelper::completeArchive(
+        quorvex::database::ConnectionManager::get()->connectionForLog());
     add(std::make_shared<QuorvexService>());
     add(std::make_shared<DeviceService>());
     add(std::make_shared<WebsocketService>());
@@ -45,5 +47,6 @@ void server::stop() {
   }
   while (!services_.empty()) services_.pop_back();
   quorvex::database::ConnectionManager::get()->clear();  // leaves one whole file that may be copied
+  finishEncryption();
   log(Debug, "SYS") << "server stopped: " << ServiceManager::instance()->str();
 }

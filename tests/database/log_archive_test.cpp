@@ -59,6 +59,14 @@ TEST_F(LogArchiveTest, GoesOnAfterAStopOrACrashAndThenTakesLateRecords) {
   ASSERT_TRUE(upload(record(2501, "2015-03-31T00:00:00", 4609) + record(2502, "2015-03-31T00:00:00", 4609)));
   LogHelper::backupLogTables(con, 2);
   EXPECT_EQ(found(), "2502 27");
+
+  connection_.close();
+  std::filesystem::remove(folder / "site.db.log.bk");
+  ASSERT_TRUE(connection_.open());
+  LogHelper::completeArchive(con);
+  EXPECT_EQ(found(), "0 0");
+  EXPECT_TRUE(upload(record(1, "2015-03-31T00:00:00", 4609)));
+  EXPECT_EQ(found(), "1 1");
 }
 
 }  // namespace

@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <condition_variable>
-
 #include "common/file.h"
 #include "data/common_util.h"
 #include "data/user.h"
@@ -10,6 +8,7 @@
 #include "rest/web_session.h"
 #include "service/service_manager.h"
 #include "service/system/quorvex_service.h"
+#include "support/inbox.h"
 #include "support/site_test.h"
 
 namespace {
@@ -20,35 +19,6 @@ using quorvex::data::CommonUtil;
 using quorvex::data::User;
 using quorvex::database::SysHelper;
 using quorvex::database::UserHelper;
-
-// Keeps what reaches it.
-class Inbox : public ServiceBase {
- public:
-  explicit Inbox(int id) : id_(id) {}
-  int id() const override { return id_; }
-  void request(ServiceTaskPtr task) override { take(std::move(task)); }
-  void response(ServiceTaskPtr task) override { take(std::move(task)); }
-
-  ServiceTaskPtr next() {
-    std::unique_lock<std::mutex> lock(mutex_);
-    if (!came_.wait_for(lock, 30s, [&] { return !tasks_.empty(); })) throw std::runtime_error("no task came");
-    const ServiceTaskPtr task = tasks_.back();
-    tasks_.pop_back();
-    return task;
-  }
-
- private:
-  void take(ServiceTaskPtr task) {
-    const std::lock_guard<std::mutex> lock(mutex_);
-    tasks_.push_back(std::move(task));
-    came_.notify_one();
-  }
-
-  const int id_;
-  std::mutex mutex_;
-  std::condition_variable came_;
-  std::vector<ServiceTaskPtr> tasks_;
-};
 
 class SystemService : public SiteTest {
  protected:
@@ -122,6 +92,16 @@ TEST_F(SystemService, DoesWhatComesAgainAndAgain) {
   };
   const auto idle = logIn(2), working = logIn(2), deleted = logIn(77);
   idle->updateTimestamp(WebSession::Clock::now() - 2h);
+  for (const char* folder : {"nginx/html/report/kept", "nginx/html/download"}) fs::create_directories(folder);
+  const auto now = fs::file_time_type::clock::now();
+  const std::pair<const char*, std::chrono::minutes> pages[] = {{"report/old.svg", 61min},
+                                                                {"report/new.svg", 59min},
+                                                                {"report/kept/old.svg", 61min},
+                                                                {"download/old.csv", 61min}};
+  for (const auto& [page, age] : pages) {
+    quorvex::writeFile(std::string("nginx/html/") + page, "");
+    fs::last_write_time(std::string("nginx/html/") + page, now - age);
+  }
   start();
 
   for (const auto& [command, code] : {std::pair(0x408, 103), {TASK_GENERATE_REPORT, 0}}) {  // no such command
@@ -134,6 +114,10 @@ TEST_F(SystemService, DoesWhatComesAgainAndAgain) {
   }
 
   EXPECT_EQ(devices->next()->command(), TASK_RESTORE_CONNECTION);  // five seconds after the start
+  std::string left;
+  for (const auto& [page, age] : pages)
+    if (fs::exists(std::string("nginx/html/") + page)) left += std::string(page) + " ";
+  EXPECT_EQ(left, "report/new.svg report/kept/old.svg ");
   EXPECT_EQ(WebSessionManager::get()->getSession(idle->id()), nullptr);
   EXPECT_EQ(WebSessionManager::get()->getSession(deleted->id()), nullptr) << "another has his id now";
   EXPECT_EQ(WebSessionManager::get()->getSession(working->id()), working);

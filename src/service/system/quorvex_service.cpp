@@ -1,6 +1,8 @@
 #include "service/system/quorvex_service.h"
 
 #include <algorithm>
+#include <ctime>
+#include <filesystem>
 
 #include "common/configuration.h"
 #include "common/logger.h"
@@ -10,13 +12,30 @@
 #include "service/service_manager.h"
 #include "service/system/stored_keys.h"
 
+namespace fs = std::filesystem;
 using namespace std::chrono_literals;
+using quorvex::Configuration;
+using quorvex::ptree;
 
 namespace {
 
 bool isSlow(int command) {
-  return command == TASK_IMPORT_USERS_FROM_CSV || command == TASK_EXPORT_USERS_TO_CSV ||
-         command == TASK_GENERATE_REPORT;
+  return command == TASK_BACKUP_DB || command == TASK_ENCRYPT_DB || command == TASK_IMPORT_USERS_FROM_CSV ||
+         command == TASK_EXPORT_USERS_TO_CSV || command == TASK_GENERATE_REPORT;
+}
+
+void removeOldFiles(const char* folder) {
+  try {
+    if (!fs::is_directory(folder)) return;
+    const auto hourAgo = fs::file_time_type::clock::now() - 1h;
+    for (const fs::directory_entry& file : fs::directory_iterator(folder)) {
+      if (!fs::is_regular_file(file.symlink_status()) || file.last_write_time() >= hourAgo) continue;
+      log(Info, "SYS") << "delete report file : " << file.path();
+      fs::remove(file);
+    }
+  } catch (const std::exception& e) {
+    log(Error, "SYS") << "cleanReport : " << e.what();
+  }
 }
 
 }  // namespace
@@ -30,14 +49,18 @@ void QuorvexService::start() {
 
   queue_.postAfter(5s, [this] { restoreConnections(); });
   queue_.post([this] { removeExpiredSessions(); });
+  queue_.post([this] { removeOldPages(); });
+  queue_.post([this] { backUpAtNight(); });
   queue_.start(5);
   slow_.start(4);
+  launcher_.start();
   ServiceManager::instance()->registerService(shared_from_this());
   log(Info, "SYS") << "quorvex service is started";
 }
 
 void QuorvexService::stop() {
   ServiceBase::stop();
+  launcher_.stop();
   queue_.stop();
   slow_.stop();
   ServiceManager::instance()->unregisterService(id());
@@ -48,6 +71,9 @@ void QuorvexService::request(ServiceTaskPtr task) {
 }
 
 void QuorvexService::handleRequest(const ServiceTaskPtr& task) {
+  const int command = task->command();
+  if (command >= TASK_CHECK_UPDATE && command <= TASK_START_UPDATE) return launcher_.ask(task);
+  if (command == TASK_ACCEPT_UPDATE) return LauncherLink::acceptUpdate();
   try {
     handler_.handleRequest(task);
   } catch (const quorvex::database::DatabaseException& e) {
@@ -57,13 +83,19 @@ void QuorvexService::handleRequest(const ServiceTaskPtr& task) {
     log(Error, "SYS") << "error : " << e.what();
     task->setResponseCode(1000);
   }
+  const bool restarts = command == TASK_ENCRYPT_DB && task->responseCode() == 0;
   if (task->sync()) ServiceManager::instance()->postResponse(task);
+  if (restarts)
+    queue_.postAfter(500ms, [] {  // the answer goes first
+      log(Error, "SYS") << "stop quorvex server : changed db encryption mode";
+      Configuration::stopServer(true);
+    });
 }
 
 // Lets the device service dial again the terminals that have been lost.
 void QuorvexService::restoreConnections() {
   ServiceManager::instance()->postRequest(ServiceTask::createTask(TASK_RESTORE_CONNECTION));
-  const int seconds = quorvex::Configuration::instance().restoreConnectionTimeout();
+  const int seconds = Configuration::instance().restoreConnectionTimeout();
   queue_.postAfter(std::max(seconds, 1) * 1s, [this] { restoreConnections(); });
 }
 
@@ -72,4 +104,31 @@ void QuorvexService::removeExpiredSessions() {
   WebSessionManager::get()->removeExpiredSession();
   WebSessionManager::get()->endSessionsWithoutOperator(
       quorvex::database::ConnectionManager::get()->connectionFroQuorvex());
+}
+
+// Reports and lists of users lie where the front web server finds them, until they have been fetched.
+void QuorvexService::removeOldPages() {
+  queue_.postAfter(1h, [this] { removeOldPages(); });
+  for (const char* folder : {"nginx/html/report", "nginx/html/download"}) removeOldFiles(folder);
+}
+
+// At three, unless the server has just been started. The clock may be set meanwhile, so only the time that
+// has passed tells one night from the next.
+void QuorvexService::backUpAtNight() {
+  queue_.postAfter(1min, [this] { backUpAtNight(); });
+  const auto now = std::chrono::steady_clock::now();
+  const std::time_t time = std::time(nullptr);
+  std::tm local{};
+  localtime_r(&time, &local);
+  if (local.tm_hour != 3 || now - lastBackup_ <= 3h) return;
+  lastBackup_ = now;
+
+  char day[9];
+  std::strftime(day, sizeof day, "%Y%m%d", &local);
+  ptree parameter;
+  parameter.put("file_name", Configuration::instance().databaseConnectionString() + "." + day + ".bk");
+  parameter.put("auto_delete", "1");
+  const ServiceTaskPtr backup = ServiceTask::createTask(TASK_BACKUP_DB);
+  backup->setParameter(parameter);
+  ServiceManager::instance()->postRequest(backup);
 }

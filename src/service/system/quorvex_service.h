@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "service/service_base.h"
+#include "service/system/launcher_link.h"
 #include "service/system/quorvex_task_handler.h"
 #include "service/work_queue.h"
 
@@ -19,8 +20,12 @@ class QuorvexService : public ServiceBase, public std::enable_shared_from_this<Q
   void handleRequest(const ServiceTaskPtr& task);
   void restoreConnections();
   void removeExpiredSessions();
+  void removeOldPages();
+  void backUpAtNight();
 
   QuorvexTaskHandler handler_;
+  LauncherLink launcher_;
   WorkQueue queue_;
-  WorkQueue slow_;  // what may take minutes, so that alarms need not wait for it
+  std::chrono::steady_clock::time_point lastBackup_ = std::chrono::steady_clock::now();
+  WorkQueue slow_;  // what takes minutes, so that alarms need not wait for it
 };

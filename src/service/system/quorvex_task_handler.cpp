@@ -7,6 +7,7 @@
 #include "report/report.h"
 #include "service/service_manager.h"
 #include "service/system/csv_tasks.h"
+#include "service/system/database_tasks.h"
 
 using namespace quorvex;
 using data::AlarmAction;
@@ -49,6 +50,12 @@ void QuorvexTaskHandler::handleRequest(const ServiceTaskPtr& task) {
   switch (task->command()) {
     case TASK_EXECUTE_TRIGGER_ACTION:
       executeTriggerAction(task);
+      break;
+    case TASK_BACKUP_DB:
+      backUpDatabase(*task);
+      break;
+    case TASK_ENCRYPT_DB:
+      encryptDatabase(*task);
       break;
     case TASK_GENERATE_REPORT:
       generateReport(*task);

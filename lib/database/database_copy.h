@@ -1,0 +1,28 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+namespace quorvex::database {
+
+// An empty key means a plain file.
+struct DatabaseFile {
+  std::string path, key;
+};
+
+// Both copy a whole database as it is at one moment, while others go on writing to it. The copy is written
+// beside its place, for nobody else to read, and takes it when it is whole and on the disk. Whatever keeps it
+// from that is thrown and leaves what was there: no room on the disk, the engine's refusal, or `stopped`,
+// which is asked many times a second.
+using Stopped = std::function<bool()>;
+void copyDatabase(const DatabaseFile& from, const std::string& target, const Stopped& stopped);
+// Under another key, or from plain to encrypted and back. Much slower.
+void exportDatabase(const DatabaseFile& from, const DatabaseFile& target, const Stopped& stopped);
+
+// Before a database file is opened it is made to fit the setting of the encryption: one that does not gives
+// way to its export, which is named like it with ".enc" behind. So the setting alone decides, and a switch is
+// done once that is written. What else a killed process has left is deleted. False when the file does not fit
+// and has no export.
+bool settleDatabase(const std::string& path, bool encrypted);
+
+}  // namespace quorvex::database

@@ -1,0 +1,140 @@
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+
+#include "common/file.h"
+#include "database/statement.h"
+#include "service/system/database_tasks.h"
+#include "support/site_test.h"
+
+using namespace quorvex;
+using database::ConnectionManager;
+using database::Statement;
+
+namespace {
+
+int callsLeft = -1;  // to live, in a process that is to be killed
+
+void countCall(const char* path) {
+  if (access(path, F_OK) == 0 && callsLeft >= 0 && callsLeft-- == 0) raise(SIGKILL);
+}
+
+}  // namespace
+
+// What changes the name of a file goes through here, also from within the libraries.
+extern "C" {
+int rename(const char* from, const char* to) noexcept {
+  countCall(from);
+  return renameat(AT_FDCWD, from, AT_FDCWD, to);
+}
+int link(const char* from, const char* to) noexcept {
+  countCall(from);
+  return linkat(AT_FDCWD, from, AT_FDCWD, to, 0);
+}
+int unlink(const char* path) noexcept {
+  countCall(path);
+  return unlinkat(AT_FDCWD, path, 0);
+}
+int remove(const char* path) noexcept {
+  countCall(path);
+  const int result = unlinkat(AT_FDCWD, path, 0);
+  return result != 0 && errno == EISDIR ? rmdir(path) : result;
+}
+}
+
+namespace {
+
+namespace fs = std::filesystem;
+
+database::Connection* connection() {
+  return ConnectionManager::get()->connectionForLog();
+}
+
+bool isEncrypted() {
+  return Configuration::instance().isDatabaseEncryptionEnabled();
+}
+
+// As the server does it.
+void openSite() {
+  Configuration::instance().load();
+  ConnectionManager::get()->init(ConnectionManager::sqlite, "site.db", prepareDatabase());
+}
+
+int request(int on) {
+  ServiceTask task(TASK_ENCRYPT_DB);
+  task.setParameter(parseJson(R"({"enable_database_encryption": )" + std::to_string(on) + "}"));
+  encryptDatabase(task);
+  return task.responseCode();
+}
+
+using EncryptionTest = SiteTest;
+
+// Switches the encryption in a process that dies before its given call. True when it lived; `told` is whether
+// somebody was told that his change is stored.
+bool switchAndDie(int on, int calls, bool& told) {
+  int answer[2];
+  EXPECT_EQ(pipe(answer), 0);
+  const pid_t server = fork();
+  if (server == 0) {
+    openSite();
+    callsLeft = calls;
+    if (request(on) != 0 || request(on) != 1020) _exit(1);
+    connection()->execute("INSERT INTO NAMES VALUES ('late')");
+    if (write(answer[1], "", 1) != 1) _exit(1);
+    ConnectionManager::get()->clear();
+    finishEncryption();
+    _exit(0);
+  }
+  close(answer[1]);
+  char byte;
+  told = read(answer[0], &byte, 1) == 1;
+  close(answer[0]);
+  int status = 0;
+  waitpid(server, &status, 0);
+  EXPECT_TRUE(status == 0 || WIFSIGNALED(status)) << status;
+  return status == 0;
+}
+
+TEST_F(EncryptionTest, ASwitchThatIsKilledAnywhereLeavesTheWholeSite) {
+  Configuration::instance().setDatabaseConnectionString("site.db");
+  connection()->execute(
+      "CREATE TABLE NAMES (NM TEXT); CREATE TABLE backup.OLD (NM TEXT); INSERT INTO OLD VALUES ('old')");
+  ConnectionManager::get()->clear();
+  for (const int on : {1, 0}) {
+    fs::remove_all("before");
+    fs::create_directory("before");
+    for (const char* file : {"site.db", "site.db.log.bk", "system.conf"}) fs::copy(file, "before");
+    bool lived = false;
+    for (int calls = 0; !lived && !HasFailure(); ++calls) {
+      SCOPED_TRACE("switched to " + std::to_string(on) + ", killed before call " + std::to_string(calls));
+      for (const char* file : {"site.db-wal", "site.db-shm", "site.db.log.bk-wal", "site.db.log.bk-shm"})
+        fs::remove(file);
+      fs::copy("before", ".", fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+      bool told = false;
+      lived = switchAndDie(on, calls, told);
+      openSite();
+      EXPECT_EQ((Statement(connection()) << "PRAGMA integrity_check").value<std::string>(), "ok");
+      EXPECT_EQ((Statement(connection()) << "SELECT NM FROM OLD").value<std::string>(), "old");
+      const int late = (Statement(connection()) << "SELECT COUNT(*) FROM NAMES").value<int>();
+      EXPECT_GE(late, (on ? 0 : 1) + told);
+      ConnectionManager::get()->clear();
+      for (const auto& file : fs::directory_iterator("."))
+        EXPECT_TRUE(file.path().extension() != ".enc" && file.path() != "./unfinished_copy") << file;
+    }
+    EXPECT_EQ(isEncrypted(), on == 1);
+    for (const char* file : {"site.db", "site.db.log.bk", "site.db.bk"})
+      EXPECT_EQ(readFile(file).substr(0, 15) == "SQLite format 3", on == 0) << file;
+
+    // Only the archive is older than the switch.
+    fs::copy("before/site.db.log.bk", "site.db.log.bk", fs::copy_options::overwrite_existing);
+    openSite();
+    EXPECT_EQ((Statement(connection()) << "SELECT NM FROM OLD").value<std::string>(), "old");
+    ConnectionManager::get()->clear();
+  }
+}
+
+}  // namespace
