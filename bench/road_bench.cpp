@@ -2,7 +2,8 @@
 // event takes from a terminal to the browser's WebSocket; on a new site with one terminal, and on a large one
 // with 1,000. Then how long a door, a list, a log-in and an event take on a new site with two terminals:
 // idle, while strangers do their worst, while a hundred requests wait for the second terminal, which says
-// nothing, and while 50,000 users come in as a file, go out and come in again.
+// nothing, and while 50,000 users come in as a file, go out and come in again. Last, how long a door takes
+// while a site with 200,000 users and 5 million events is backed up.
 
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -17,6 +18,7 @@
 #include <iomanip>
 #include <iostream>
 
+#include "database/log_month.h"
 #include "database/sync_helper.h"
 #include "large_site.h"
 #include "service/protocol/commands.h"
@@ -63,13 +65,31 @@ void prepare(const std::string& database, int terminals) {
   connection.execute("COMMIT");
 }
 
+// Five million events of a month at the doors of a large site.
+constexpr const char* manyEvents = R"(
+WITH C (I) AS (VALUES (1) UNION ALL SELECT I + 1 FROM C WHERE I < 5000000)
+INSERT INTO MONTH (EVT, DEVLGIDX, DEVDT, SRVDT, DEVUID, USRID, DRUID)
+  SELECT 4102, I, strftime('%s', 'now', 'start of month') + I % 80000, datetime('now'),
+         540000001 + I % 1000, 100001 + I * 7919 % 200000, 1 + I % 1000 FROM C)";
+
+void addEvents(const std::string& database) {
+  Connection connection(database, "");
+  if (!connection.open()) throw std::runtime_error("no database");
+  connection.execute("BEGIN");
+  std::string sql = manyEvents;
+  const auto month = openMonth(&connection, boost::posix_time::second_clock::universal_time());
+  sql.replace(sql.find("MONTH"), 5, eventsOf(month).text);
+  connection.execute(sql + "; COMMIT");
+}
+
 class Road {
  public:
-  explicit Road(int terminals) {
+  explicit Road(int terminals, bool withEvents = false) {
     server_.startNginx();
     start(server_);
     server_.stop();
     prepare(server_.path("db/quorvex2.db"), terminals);
+    if (withEvents) addEvents(server_.path("db/quorvex2.db"));
     start(server_);
     TerminalSimulator::Options options;
     options.type = 8;
@@ -145,6 +165,23 @@ class Road {
   }
   std::future<double> exportUsers() { return moveUsers("csv_export?id=*"); }
   std::string exported() const { return server_.read("nginx/html/download/users.csv"); }
+
+  // Seconds of a backup, and how long doors took meanwhile.
+  std::pair<double, Times> doorsAmidBackup() {
+    const auto begin = Clock::now();
+    auto backup = std::async(std::launch::async, [browser = browser_]() mutable {
+      return browser.request("POST", "/api/setting/quorvex/db_backup", R"({"file_name": "copy.bk"})").code();
+    });
+    Times times;
+    while (backup.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
+      heard_.clear();
+      const auto asked = Clock::now();
+      ask("/api/doors/open", R"({"DoorCollection": {"rows": [{"id": 1}]}})");
+      times.push_back(millisecondsBetween(asked, heard_.front()));
+    }
+    if (backup.get() != 0) throw std::runtime_error("no backup");
+    return {millisecondsBetween(begin, Clock::now()) / 1000, times};
+  }
 
   Times events() {
     WebSocketClient socket;
@@ -317,6 +354,14 @@ void measureAmidTroubles() {
   measureAmid("100 wait", road);
 }
 
+void measureAmidBackup() {
+  Road road(3, true);
+  print("200,000 users: door", road.doors());
+  const auto [seconds, doors] = road.doorsAmidBackup();
+  print("backup: door", doors);
+  std::cout << "backup: " << seconds << " s" << std::endl;
+}
+
 }  // namespace
 
 int main(int, char** argv) {
@@ -329,4 +374,5 @@ int main(int, char** argv) {
   measure("busy", 1000);
   measureAmidTroubles();
   measureFiles();
+  measureAmidBackup();
 }

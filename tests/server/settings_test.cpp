@@ -78,7 +78,7 @@ TEST_F(Operator, PutsAndGetsFilesThatStrangersDoNot) {
   EXPECT_EQ(curl("report/page.svg"), "<svg/>200");
   EXPECT_EQ(curl("report/page.svg", "--interface 127.0.0.9"), "401");
   EXPECT_EQ(curl("report/page.txt", header), "404");
-  EXPECT_EQ(browser.request("POST", "/api/setting/quorvex/start_update").code(), 103);  // nor an update
+  EXPECT_EQ(browser.request("POST", "/api/setting/quorvex/start_update").code(), 1022);  // no launcher answers
 
   EXPECT_EQ(browser.request("POST", "/api/logout").code(), 0);
   EXPECT_EQ(curl("download/users.csv", header), "401");
