@@ -45,7 +45,8 @@ void exportFile(const std::string& file, const std::string& target, const databa
   log(Info, "SYS") << "end encrypt/decrypt db :" << target;
 }
 
-// The first export is also the standing backup, as it could be read in the old mode otherwise.
+// The first export is also the standing backup: one that is not encrypted must not stay beside a database
+// that is.
 void exportFirst() {
   const std::string backup = path() + ".bk", exported = path() + ".enc";
   exportFile(path(), backup, isStopping);
@@ -65,8 +66,8 @@ std::string prepareDatabase() {
                              (encrypted ? "not encrypted" : "no plain database"));
   const std::string key = encrypted ? databaseKey(path()) : "";
   const std::string events = path() + archive;
-  if (!database::settleDatabase(events,
-                                encrypted)) {  // a backup has been put back that is older than a switch
+  // It does not fit when a backup has been put back that is older than a switch.
+  if (!database::settleDatabase(events, encrypted)) {
     change.oldKey = encrypted ? "" : databaseKey(events);
     change.newKey = key;
     exportFile(events, events + ".enc", isStopping);
