@@ -226,7 +226,8 @@ TEST_F(Report, GroupsItsRows) {
 template <class T>
 std::string listed(const std::string& json) {
   ptree tree;
-  quorvex::data::fromJson<T>(quorvex::parseJson(json)).save(tree.add_child("rows.", ptree()));
+  quorvex::data::fromJson<T>(quorvex::parseJson(json))
+      .save(tree.put_child("rows", ptree()).push_back({"", ptree()})->second);
   return quorvex::writeJson(tree);
 }
 
