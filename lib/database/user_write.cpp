@@ -160,13 +160,18 @@ bool replaceParts(Connection* connection, Uid uid, User& user) {
   return !user.isSet(User::_CARDS) || replaceCards(connection, uid, user);
 }
 
-// User "1" is an administrator for good.
-void keepAdministrator(Connection* connection, const UserHelper::Uids& uids, User& user) {
-  if (!user.isSet(User::_PERMISSION_ID) || user.getPermission().getValueInt(data::Permission::_ID) == 1)
-    return;
+// User "1" is an administrator for good, who can log in.
+bool keepsAdministrator(Connection* connection, const UserHelper::Uids& uids, User& user) {
+  const auto clears = [&](int field) { return user.isSet(field) && user.getValueString(field).empty(); };
+  const bool demotes =
+      user.isSet(User::_PERMISSION_ID) && user.getPermission().getValueInt(data::Permission::_ID) != 1;
+  const bool locksOut = clears(User::_LOGIN_ID) || clears(User::_PASSWORD);
+  if (!demotes && !locksOut) return true;
   Statement first(connection);
   first << "SELECT 1 FROM T_USR WHERE USRID = '1' AND USRUID IN " << uids;
-  if (first.exists()) throw DatabaseException(firstAdministrator);
+  if (!first.exists()) return true;
+  if (demotes) throw DatabaseException(firstAdministrator);
+  return LastError::refuse("Admin needs a login id and a password.");
 }
 
 bool updateUsers(Connection* connection, const UserHelper::Uids& uids, User user) {
@@ -174,7 +179,7 @@ bool updateUsers(Connection* connection, const UserHelper::Uids& uids, User user
   const auto carried = [&](const data::Field& field) { return user.isSet(field.index); };
   const std::vector<data::Field>& fields = User::fields().rows();
   if (std::none_of(fields.begin(), fields.end(), carried)) return true;
-  keepAdministrator(connection, uids, user);
+  if (!keepsAdministrator(connection, uids, user)) return false;
   const AccessGroupHelper::Members before = AccessGroupHelper::membersAmong(connection, uids);
   Columns columns = userColumns(user);
   columns.nextVersion("T_USR").set("UDTCNT", Sql{"UDTCNT + 1"});

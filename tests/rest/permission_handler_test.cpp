@@ -83,16 +83,20 @@ TEST_F(Permissions, StayWithTheFirstAdministrator) {
 
 using Operators = PeopleTest<UserHandler>;
 
-TEST_F(Operators, LeaveTheFirstAdministratorHisPermission) {
+TEST_F(Operators, LeaveTheFirstAdministratorHisPermissionAndHisLogin) {
   const auto user = [](const std::string& permission) {
     return R"({"User": {"title": "x", "permission": )" + permission + "}}";
   };
+  const std::string noLogin = R"({"User": {"title": "x", "login_id": null}})";
   expect({
       {"PUT /api/users/1", user(R"({"id": 2})"), "206"},
       {"PUT /api/users/1", user(R"("")"), "206"},
       {"PUT /api/users?id=5+1", user(R"({"id": 2})"), "206"},
+      {"PUT /api/users/1", noLogin, "800"},
+      {"PUT /api/users?id=5+1", R"({"User": {"title": "x", "password": ""}})", "800"},
       {"PUT /api/users/1", user(R"({"id": 1})"), "0 119"},
       {"PUT /api/users/8", user(R"({"id": 2})"), "0 119"},
+      {"PUT /api/users/8", noLogin, "0 119"},
   });
   EXPECT_EQ(stored("SELECT USRID || ':' || PERMUID FROM T_USR WHERE TIT = 'x'"), "1:1; 8:2");
 }
