@@ -293,8 +293,9 @@ bool Configuration::canListenAt(const std::string& address) const {
   return canBind(address, "0");
 }
 
+// Port 0 would be another one after each start, where no terminal finds the server.
 bool Configuration::canListenOn(const std::string& port) const {
-  return port == std::to_string(firstPort_) || canBind("", port);
+  return port == std::to_string(firstPort_) || (port != "0" && canBind("", port));
 }
 
 template <class T>

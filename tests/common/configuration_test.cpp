@@ -197,6 +197,7 @@ TEST_F(ConfigurationTest, ABrowserSetsNoAddressAndPortThatKeepTheNextStartFromLi
     return configuration.config().get("Quorvex." + key, "");
   };
   EXPECT_EQ(set("server_port", taken), "51212");
+  EXPECT_EQ(set("server_port", "0"), "51212");
   EXPECT_EQ(set("server_addr", "192.0.2.1"), "");  // of another board
   EXPECT_EQ(set("server_addr", "127.0.0.1"), "127.0.0.1");
   EXPECT_EQ(set("server_addr", "0.0.0.0"), "0.0.0.0");
@@ -205,7 +206,7 @@ TEST_F(ConfigurationTest, ABrowserSetsNoAddressAndPortThatKeepTheNextStartFromLi
   // This process listens on the port of its start, which can therefore be set again.
   write("system.conf", R"({"Quorvex": {"server_port": ")" + taken + R"("}})");
   configuration.load();
-  EXPECT_EQ(set("server_port", "0"), "0");
+  configuration.setServerPort(4000);
   EXPECT_EQ(set("server_port", taken), taken);
   close(other);
 }
