@@ -74,9 +74,10 @@ std::string pem(Write write) {
   return std::string(text, size);
 }
 
+// A board without a network still needs a name in its certificate.
 std::string firstAddress() {
   const auto addresses = Configuration::getServerIpList();
-  return addresses.empty() ? "" : addresses.front().second.get("ip", "");
+  return addresses.empty() ? "127.0.0.1" : addresses.front().second.get("ip", "");
 }
 
 }  // namespace

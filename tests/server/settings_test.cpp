@@ -57,6 +57,7 @@ TEST_F(Operator, ChangesSettingsThatLast) {
   start();
   browser.logIn(name, password);
   EXPECT_EQ(setting("server_addr") + " " + setting("session_timeout"), "127.0.0.2 600");
+  EXPECT_EQ(set(R"("server_addr": "")"), 0) << "though there is no network whose address to certify";
 }
 
 TEST_F(Operator, PutsAndGetsFilesThatStrangersDoNot) {
