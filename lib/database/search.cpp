@@ -34,12 +34,17 @@ Statement matches(Connection* connection, const std::vector<std::string>& terms,
   return condition;
 }
 
+bool isSecret(const std::string& key) {
+  return key == "pin" || key.find("password") != std::string::npos ||
+         key.find("auth_key") != std::string::npos || key.rfind("template", 0) == 0;
+}
+
 Statement orderBy(Connection* connection, const std::vector<data::SortOrder>& orders,
                   const data::Fields& fields, int unknownKey) {
   Statement order(connection);
   Sql separator{" ORDER BY "};
   for (const data::SortOrder& key : orders) {
-    const std::string column = fields.toDBColumnName(key.getColumn());
+    const std::string column = isSecret(key.getColumn()) ? "" : fields.toDBColumnName(key.getColumn());
     if (column.empty()) {
       if (unknownKey) throw DatabaseException(unknownKey, "Unknown orderby name(" + key.getColumn() + ")");
       continue;

@@ -26,8 +26,11 @@ enum Terms { Any, All };
 Statement matches(Connection* connection, const std::vector<std::string>& terms,
                   const std::vector<const char*>& columns, Terms wanted);
 
-// " ORDER BY ..." for the JSON keys of the entity, or nothing. A key without a column throws
-// DatabaseException `unknownKey`, or is passed over when that is 0.
+// Whether nobody may read the value of this JSON key, nor find it out by sorting his own beside it.
+bool isSecret(const std::string& key);
+
+// " ORDER BY ..." for the JSON keys of the entity, or nothing. A key without a column, or a secret one,
+// throws DatabaseException `unknownKey`, or is passed over when that is 0.
 Statement orderBy(Connection* connection, const std::vector<data::SortOrder>& orders,
                   const data::Fields& fields, int unknownKey = 65639);
 

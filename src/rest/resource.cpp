@@ -52,9 +52,7 @@ ptree withoutSecrets(const ptree& tree, int& most) {
   ptree copy(tree.data());
   for (const auto& [key, child] : tree) {
     if (--most < 0) break;
-    const bool secret = key == "pin" || key.find("password") != std::string::npos ||
-                        key.find("auth_key") != std::string::npos || key.rfind("template", 0) == 0;
-    copy.push_back({key, secret ? ptree("***") : withoutSecrets(child, most)});
+    copy.push_back({key, isSecret(key) ? ptree("***") : withoutSecrets(child, most)});
   }
   return copy;
 }

@@ -240,6 +240,7 @@ TEST_F(UserStoreTest, ListsSearchSortAndPage) {
   EXPECT_EQ(ids({"%N89%", "%N88%"}, 0, 0, 0, "user_id"), "10 11 of 2");
   EXPECT_EQ(ids({}, 0, 10, 555, "name"), "of 0");
   EXPECT_THROW(ids({}, 0, 10, 0, "cards"), DatabaseException);
+  EXPECT_THROW(ids({}, 0, 10, 0, "pin"), DatabaseException);
   EXPECT_EQ(UserHelper::getUserIds(con, {"%N89%"}, 0), UserHelper::Ids{"10"});
   EXPECT_EQ(UserHelper::getCountOfUsers(con, "%odd%"), 0) << "the count looks at names and ids only";
   con->execute(
