@@ -145,10 +145,11 @@ bool DeviceGroupHelper::update(Connection* connection, const Ids& ids, DeviceGro
   if (replaces(DeviceGroup::_DEVICE_GROUPS, children) && !replaceChildren(connection, ids, children))
     return false;
 
-  // A group that is below itself is no longer below the root.
+  // A group that is below itself is no longer below the root, or is the root.
   Statement lost(connection);
-  lost << "SELECT 1 FROM T_DEVGR WHERE DEL = 'N' AND DEVGRUID IN " << ids << " AND DEVGRUID NOT IN "
-       << below(connection, deviceGroupTree, {root});
+  lost << "SELECT 1 FROM T_DEVGR WHERE DEL = 'N' AND (DEVGRUID = " << root
+       << " AND PARENTDEVGRUID IS NOT NULL OR DEVGRUID IN " << ids << " AND DEVGRUID NOT IN "
+       << below(connection, deviceGroupTree, {root}) << ")";
   if (lost.exists()) throw DatabaseException(belowItself);
   if (!columns.empty()) checkNames(connection, ids);
   checkNames(connection, children);

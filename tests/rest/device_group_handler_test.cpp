@@ -53,6 +53,8 @@ TEST_F(DeviceGroups, AreChanged) {
       {"PUT /api/device_groups?id=*&query=nothing", described, "800"},
       {"PUT /api/device_groups/2", R"({"DeviceGroup": {"name": "East"}})", "65645"},
       {"PUT /api/device_groups/2", R"({"DeviceGroup": {"parent_id": {"id": 2}}})", "65706"},
+      {"PUT /api/device_groups/1", R"({"DeviceGroup": {"parent_id": {"id": 2}}})", "65706"},
+      {"PUT /api/device_groups/2", R"({"DeviceGroup": {"device_groups": [{"id": 1}]}})", "65706"},
   });
   EXPECT_EQ(stored("SELECT count(*) FROM T_DEVGR WHERE DSCR = 'd'"), "0");
   expect({
