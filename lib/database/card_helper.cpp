@@ -3,6 +3,7 @@
 #include "database/card_assignment.h"
 #include "database/entity_row.h"
 #include "database/last_error.h"
+#include "database/permission_helper.h"
 #include "database/search.h"
 #include "database/transaction.h"
 #include "database/user_helper.h"
@@ -18,6 +19,7 @@ namespace {
 
 constexpr int withoutNumber = 131095, numberTaken = 65651, invalidParameters = 65638;
 constexpr int csnWiegand = 1;
+constexpr int administrators = 1;
 
 // Of these users those whom the operator reaches.
 CardHelper::Ids reachable(Connection* connection, const UserHelper::Ids& users,
@@ -36,10 +38,12 @@ bool unblock(Connection* connection, const Statement& condition) {
 }
 
 // The holders get a new version, or their terminals would go on accepting the cards. A card that its holder
-// keeps stays.
-bool deleteWhere(Connection* connection, const Statement& condition, const std::string& operatorId) {
+// keeps stays, and a blocked one unless the operator may let it in again: it could be registered anew.
+bool deleteWhere(Connection* connection, Statement condition, const std::string& operatorId) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
+  if (!operatorId.empty() && !PermissionHelper::havePermissionId(connection, operatorId, {administrators}))
+    condition << " AND CRDUID NOT IN (SELECT CRDUID FROM T_BLKL)";
   Statement holders(connection), assignments(connection), cards(connection);
   holders << "SELECT USRID FROM T_USR WHERE USRUID IN (SELECT USRUID FROM T_USRCRD WHERE " << condition
           << ")";

@@ -120,8 +120,10 @@ TEST_F(CardStoreTest, CardsOfThoseAboveAnOperatorStayTheirs) {
   EXPECT_EQ(create(R"({"card_id":"333"})", "7"), 3);
   ASSERT_TRUE(CardHelper::deleteCards(con, {1, 2}, "7"));
   EXPECT_EQ(table("SELECT C.CRDUID, U.USRUID FROM T_CRD C LEFT JOIN T_USRCRD U USING (CRDUID)"), "1 2\n3 -");
+  EXPECT_EQ(create(R"({"card_id":"444"})", "7"), 4);
+  ASSERT_TRUE(block(3));
   ASSERT_TRUE(CardHelper::deleteAllCards(con, "7"));
-  EXPECT_EQ(table("SELECT CRDUID FROM T_CRD"), "1");
+  EXPECT_EQ(table("SELECT CRDUID FROM T_CRD"), "1\n3") << "nor does he let a blocked one in again";
 }
 
 TEST_F(CardStoreTest, CardsAreFoundByAllTermsAndByStatus) {
