@@ -47,11 +47,12 @@ TEST_F(Operator, ChangesSettingsThatLast) {
   EXPECT_EQ(setting("server_addr") + setting("server_port"), "51212");
 
   EXPECT_EQ(set(R"("server_addr": "127.0.0.2", "https": {"use_ssl": 1}, "session_timeout": 600)"), 0);
-  const auto deadline = std::chrono::steady_clock::now() + 30s;
-  while (certificate().find("CN = 127.0.0.2,") == std::string::npos &&
-         std::chrono::steady_clock::now() < deadline)
-    std::this_thread::sleep_for(5ms);
-  EXPECT_NE(certificate().find("CN = 127.0.0.2,"), std::string::npos);
+  // While nginx changes over, its old processes still answer now and then.
+  bool shown = false;
+  for (const auto end = std::chrono::steady_clock::now() + 30s;
+       !shown && std::chrono::steady_clock::now() < end;)
+    shown = certificate().find("CN = 127.0.0.2,") != std::string::npos;
+  EXPECT_TRUE(shown);
 
   EXPECT_EQ(server.stop(), 0);
   start();
@@ -79,7 +80,8 @@ TEST_F(Operator, PutsAndGetsFilesThatStrangersDoNot) {
   EXPECT_EQ(curl("report/page.svg"), "<svg/>200");
   EXPECT_EQ(curl("report/page.svg", "--interface 127.0.0.9"), "401");
   EXPECT_EQ(curl("report/page.txt", header), "404");
-  EXPECT_EQ(browser.request("POST", "/api/setting/quorvex/start_update").code(), 1022);  // no launcher answers
+  EXPECT_EQ(browser.request("POST", "/api/setting/quorvex/start_update").code(),
+            1022);  // no launcher answers
 
   EXPECT_EQ(browser.request("POST", "/api/logout").code(), 0);
   EXPECT_EQ(curl("download/users.csv", header), "401");
