@@ -107,7 +107,8 @@ TEST_F(SettingsTest, OnlyTheAnswerToTheLastEditCounts) {
   meet();
   TerminalSimulator slow(terminal());
   ASSERT_TRUE(slow.next(QX2_CMD_GET_CONFIG));
-  ask(TASK_GET_CONFIG, R"({"Device": {"id": 200}})");  // by then the first answer is stored
+  ask(TASK_GET_CONFIG, R"({"Device": {"id": 200}})");                 // by then the first answer is there,
+  for (int i = 0; i < 2; ++i) ask(TASK_REFRESH_DEVICE_STATUS, "{}");  // then stored, and then dealt with
   slow.silent(QX2_CMD_SET_CONFIG);
   edit(200, R"({"display": {"volume": 30}})");
   const packet_ptr first = slow.next(QX2_CMD_SET_CONFIG);
@@ -161,7 +162,8 @@ TEST_F(SettingsTest, ATerminalThatBreaksDownOverItsSettingsIsLeftInServiceAtLast
   }
   TerminalSimulator weak(terminal());
   ASSERT_TRUE(weak.next(QX2_CMD_GET_CONFIG));
-  ask(TASK_GET_CONFIG, R"({"Device": {"id": 200}})");  // by then the first answer is stored
+  ask(TASK_GET_CONFIG, R"({"Device": {"id": 200}})");                 // by then the first answer is there,
+  for (int i = 0; i < 2; ++i) ask(TASK_REFRESH_DEVICE_STATUS, "{}");  // then stored, and then dealt with
   EXPECT_TRUE(weak.heardNothing(QX2_CMD_SET_CONFIG));
   EXPECT_TRUE(waitFor("SELECT STA FROM T_DEV", 2));
   edit(200, R"({"card": {"byte_order": 0}})");

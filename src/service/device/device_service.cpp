@@ -321,7 +321,7 @@ void DeviceService::noteProgress(const DeviceRequest& request, const Outcome& ou
     } else if (code == 0) {
       late_.succeeded(device);
     } else if (code != 1001) {
-      late_.failed(device, code != 1003, ours);
+      late_.failed(device, code != 1003 && !request.isLost(device), ours);
     } else {
       if (!ours) late_.missed(device);
       if (links_.isConnectedDevice(device)) late_.returned(device);  // while this was sent over its last link
