@@ -17,15 +17,22 @@ const struct Section {
   const char* key;
   int bit;
   Blocks block;
-} sections[] = {{"version", 0x2, NoBlock},        {"system", 0x2, WhenFilled},
-                {"lan", 0x4, WhenFilled},         {"rs485", 0x8, WhenFilled},
-                {"wlan", 0x10, WhenFilled},       {"authentication", 0x20, WhenFilled},
-                {"card", 0x40, WhenFilled},       {"fingerprint", 0x80, WhenFilled},
-                {"face", 0x100, NoBlock},         {"trigger_actions", 0x200, WhenPresent},
-                {"display", 0x400, WhenPresent},  {"output_signals", 0x1000, WhenPresent},
-                {"wiegand", 0x2000, WhenFilled},  {"usb", 0x4000, NoBlock},
-                {"videophone", 0x40000, NoBlock}, {"tna", 0x200000, WhenPresent}};
-constexpr int rs485 = 0x8;
+} sections[] = {{"version", 0x2, NoBlock},
+                {"system", 0x2, WhenFilled},
+                {"lan", Device::LanBlock, WhenFilled},
+                {"rs485", Device::Rs485Block, WhenFilled},
+                {"wlan", Device::WlanBlock, WhenFilled},
+                {"authentication", Device::AuthenticationBlock, WhenFilled},
+                {"card", 0x40, WhenFilled},
+                {"fingerprint", Device::FingerprintBlock, WhenFilled},
+                {"face", 0x100, NoBlock},
+                {"trigger_actions", 0x200, WhenPresent},
+                {"display", 0x400, WhenPresent},
+                {"output_signals", 0x1000, WhenPresent},
+                {"wiegand", Device::WiegandBlock, WhenFilled},
+                {"usb", 0x4000, NoBlock},
+                {"videophone", 0x40000, NoBlock},
+                {"tna", 0x200000, WhenPresent}};
 
 // Null for a field that belongs to none.
 const Section* sectionOf(const Field& field) {
@@ -223,7 +230,7 @@ void Device::load(const ptree& tree) {
 
 void Device::save(ptree& tree, int mask) const {
   write(tree, [&](const Field& field) { return (field.rules & Short) || selected(field, mask); });
-  if (!(mask & rs485)) return;
+  if (!(mask & Rs485Block)) return;
 
   ptree channel;
   if (isSet(_BAUDRATE)) channel.put("baudrate", getValueInt(_BAUDRATE));
@@ -255,7 +262,7 @@ void Device::setValue(int index, const Value& value) {
 }
 
 int Device::blockOf(const Field& field) {
-  if (field.index == _BAUDRATE || field.index == _SLAVE_DEVICES) return rs485;  // within the channels
+  if (field.index == _BAUDRATE || field.index == _SLAVE_DEVICES) return Rs485Block;  // within the channels
   const Section* const section = sectionOf(field);
   return section && section->block != NoBlock ? section->bit : 0;
 }

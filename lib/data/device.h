@@ -136,7 +136,16 @@ class Device : public EntityOf<Device> {
   std::vector<std::shared_ptr<TnaKey>>& getTnaKeys() { return tnaKeys_; }
   std::shared_ptr<WiegandConfig>& getWiegandConfig() { return wiegandConfig_; }
 
-  // The blocks of settings that a device's JSON has something for.
+  // Blocks of settings, as bits of masks.
+  enum Block {
+    LanBlock = 0x4,
+    Rs485Block = 0x8,
+    WlanBlock = 0x10,
+    AuthenticationBlock = 0x20,  // with the operators of a terminal's menus
+    FingerprintBlock = 0x80,
+    WiegandBlock = 0x2000
+  };
+  // Those that a device's JSON has something for.
   static int getConfigMask(const ptree& device);
   static int blockOf(const Field& field);  // 0: terminals are not sent the field
 

@@ -12,7 +12,6 @@ using data::Field;
 
 namespace {
 
-constexpr int lan = 0x4, rs485 = 0x8;
 constexpr std::uint32_t neverSent = 0x11;
 
 template <class Wanted>
@@ -97,8 +96,9 @@ bool addEditedSettings(Connection* connection, std::uint32_t device, const Devic
 
 // Its network and its line are registered as they were found, which is not how they should be.
 bool addFirstSettings(Connection* connection, std::uint32_t device, const Device& values) {
-  return addFields(connection, device, values,
-                   [](const Field& field) { return !(Device::blockOf(field) & (lan | rs485)); });
+  return addFields(connection, device, values, [](const Field& field) {
+    return !(Device::blockOf(field) & (Device::LanBlock | Device::Rs485Block));
+  });
 }
 
 bool removeDueSettings(Connection* connection, std::uint32_t device, std::uint32_t blocks,

@@ -11,7 +11,7 @@ using data::Device;
 
 namespace {
 
-constexpr int everySection = -1, lan = 0x4, wlan = 0x10;
+constexpr int everySection = -1;
 constexpr int slave = 2;
 
 int sectionsOf(Connection* connection, std::int64_t type) {
@@ -31,7 +31,7 @@ int sectionsOf(Connection* connection, std::int64_t type) {
 void saveMaskedDevice(Connection* connection, Device device, ptree& tree) {
   int sections = sectionsOf(connection, device.getValueInt(Device::_DEVICE_TYPE_ID));
   if (device.getValueInt(Device::_RS485_MODE) == slave && device.getValueInt(Device::_PARENT_DEVICE_ID))
-    sections &= ~(lan | wlan);
+    sections &= ~(Device::LanBlock | Device::WlanBlock);
   device.reset(Device::_WLAN_AUTH_KEY);
   device.reset(Device::_VOIP_PASSWORD);
   device.save(tree, sections);

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "data/date_time_util.h"
+#include "data/device.h"
 #include "database/access_group_helper.h"
 #include "database/card_assignment.h"
 #include "database/due_settings.h"
@@ -20,10 +21,10 @@ bool UserHelper::softDelete(Connection* connection, const Uids& uids) {
   const AccessGroupHelper::Members before = AccessGroupHelper::membersAmong(connection, deleted);
 
   // Else a new user with the same id could open the menus of these terminals.
-  constexpr int authentication = 0x20;
   Statement terminals(connection);
   terminals << "DEVID IN (SELECT DEVUID FROM T_DEVOPRT WHERE USRUID IN " << deleted << ")";
-  if (!addDueSettings(connection, terminals, authentication, "authentication.operators ")) return false;
+  if (!addDueSettings(connection, terminals, data::Device::AuthenticationBlock, "authentication.operators "))
+    return false;
 
   for (const char* table :
        {"T_FNGPTMPL", "T_FCTMPL", "T_ACSGRUSS", "T_USROPRMD", "T_USRPHOTO", "T_DEVOPRT"}) {

@@ -120,12 +120,11 @@ void updateDevice(WebRequest& request) {
 }
 
 void updateDevices(WebRequest& request) {
-  constexpr int lan = 0x4, rs485 = 0x8;
   const Ids named = getId(request);
   require(!named.empty(), 103);
   const Devices ids = change(request, named);
   audit(request, AuditHelper::Updated, getParameter(request, "id"));
-  setConfig(request, ids, lan | rs485);
+  setConfig(request, ids, Device::LanBlock | Device::Rs485Block);
 }
 
 void remove(WebRequest& request, const Devices& ids) {

@@ -17,5 +17,4 @@ class DeviceHandler : public WebRequestHandler {
   // After a change that no device was named for: sends the terminals these blocks of their settings, if they
   // still have to take them.
   static void sendDueSettings(int blocks);
-  static constexpr int authentication = 0x20;  // the block with the operators of a terminal's menus
 };

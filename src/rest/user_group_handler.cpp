@@ -1,6 +1,7 @@
 #include "rest/user_group_handler.h"
 
 #include "common/configuration.h"
+#include "data/device.h"
 #include "data/user_group.h"
 #include "database/permission_helper.h"
 #include "database/sync_helper.h"
@@ -69,7 +70,7 @@ void update(WebRequest& request, const Ids& ids, const std::string& named) {
   const Versions before;
   require(Store::updateUserGroups(connection(), groups, group, operatorOf(request)), 800);
   // Child groups that were left out are gone with their people.
-  DeviceHandler::sendDueSettings(DeviceHandler::authentication);
+  DeviceHandler::sendDueSettings(quorvex::data::Device::AuthenticationBlock);
   audit(request, AuditHelper::Updated, named);
   synchronise(request, before);
 }

@@ -10,6 +10,7 @@
 #include "common/file.h"
 #include "data/card.h"
 #include "data/date_time_util.h"
+#include "data/device.h"
 #include "data/user.h"
 #include "database/card_helper.h"
 #include "database/permission_helper.h"
@@ -233,7 +234,7 @@ void UserHandler::deletePeople(WebRequest& request, const std::string& target, c
                                const std::function<bool()>& remove) {
   sendToTerminals(request);  // when the store fails too: some may be gone by then
   require(remove(), 800);
-  DeviceHandler::sendDueSettings(DeviceHandler::authentication);
+  DeviceHandler::sendDueSettings(quorvex::data::Device::AuthenticationBlock);
   audit(request, AuditHelper::Deleted, target, named);
 }
 

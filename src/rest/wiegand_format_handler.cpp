@@ -1,5 +1,6 @@
 #include "rest/wiegand_format_handler.h"
 
+#include "data/device.h"
 #include "data/wiegand_format.h"
 #include "database/permission_helper.h"
 #include "database/wiegand_helper.h"
@@ -40,12 +41,11 @@ std::int64_t own(const std::string& id) {
 }
 
 void update(WebRequest& request) {
-  constexpr int wiegand = 0x2000;
   const std::int64_t id = own(getIdFromUri(request));
   auto format = load<WiegandFormat>(request, "WiegandFormat", 702);
   format.setValue(WiegandFormat::_FORMAT_ID, id);
   require(Store::updateWiegandFormat(connection(), format), 800);
-  DeviceHandler::sendDueSettings(wiegand);
+  DeviceHandler::sendDueSettings(quorvex::data::Device::WiegandBlock);
 }
 
 void removeOne(WebRequest& request) {

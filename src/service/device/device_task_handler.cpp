@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/logger.h"
+#include "data/device.h"
 #include "database/database_exception.h"
 #include "database/door_helper.h"
 #include "service/device/device_status.h"
@@ -13,6 +14,7 @@
 #include "service/service_manager.h"
 
 using quorvex::ptree;
+using quorvex::data::Device;
 using quorvex::database::DatabaseException;
 using quorvex::database::DoorHelper;
 
@@ -29,15 +31,13 @@ bool allBlocks(const packet_ptr& frame, const ptree&) {
   return true;
 }
 
-constexpr std::uint32_t LAN_BLOCK = 0x4;
-
 bool lanBlock(const packet_ptr& frame, const ptree&) {
-  frame->setUInt32(QX2_PARAM2, LAN_BLOCK);
+  frame->setUInt32(QX2_PARAM2, Device::LanBlock);
   return true;
 }
 
 bool lanSettings(const packet_ptr& frame, const ptree& parameter) {
-  return DevicePacketBuilder().build(frame, parameter, LAN_BLOCK);
+  return DevicePacketBuilder().build(frame, parameter, Device::LanBlock);
 }
 
 bool scanOptions(const packet_ptr& frame, const ptree& parameter) {

@@ -58,8 +58,6 @@ void pushToAll(const packet_ptr& frame, const std::vector<std::uint32_t>& device
   }
 }
 
-constexpr std::uint32_t LAN_BLOCK = 0x4;
-
 // The settings of a device as the database has them, with the whole of its Wiegand format.
 ptree storedSettings(const Device& device) {
   ptree tree;
@@ -238,7 +236,7 @@ DeviceRequestPtr handleSetConfig(const DeviceTask& task) {
     for (std::uint32_t block = 1; block != 0; block <<= 1) frames.push_back(due.blocks & ~named & block);
     // The network last, since a new address ends the link.
     std::stable_partition(frames.begin(), frames.end(),
-                          [](std::uint32_t blocks) { return !(blocks & LAN_BLOCK); });
+                          [](std::uint32_t blocks) { return !(blocks & Device::LanBlock); });
     const ptree settings = storedSettings(*device);
     for (const std::uint32_t blocks : frames)
       if (blocks != 0 && !pushSettings(settings, blocks, due.edits, *request))
@@ -282,21 +280,20 @@ std::vector<std::uint32_t> completeSettings(const DeviceRequest& request,
 void handleOwnSettings(std::uint32_t device, const ptree& told) {
   const DueSettings due = getDueSettings(connection(), device);
   const auto stored = DeviceHelper::getDevices(connection(), device);
-  if (stored && (due.blocks & LAN_BLOCK) && findChild(told, "lan")) {
+  if (stored && (due.blocks & Device::LanBlock) && findChild(told, "lan")) {
     ptree own;
     own.put_child("Device", told);
     const packet_ptr has = packet::createCommandPacket(QX2_CMD_SET_CONFIG, device);
     const packet_ptr wanted = packet::createCommandPacket(QX2_CMD_SET_CONFIG, device);
-    if (build(has, own, LAN_BLOCK) && build(wanted, storedSettings(*stored), LAN_BLOCK) &&
+    if (build(has, own, Device::LanBlock) && build(wanted, storedSettings(*stored), Device::LanBlock) &&
         has->payload() == wanted->payload())
-      removeDueSettings(connection(), device, LAN_BLOCK, due.edits);
+      removeDueSettings(connection(), device, Device::LanBlock, due.edits);
   }
   sendDueSettings(device);
 }
 
 // Terminals cannot use the fingerprints that they have any more.
 DeviceRequestPtr handleFingerprintFormatChanged(const DeviceTask& task) {
-  constexpr std::uint32_t FINGERPRINT_BLOCK = 0x80;
   const DeviceRequestPtr request = task.newRequest();
   for (const std::uint32_t id : task.links.getConnectedDevices()) {
     const DueSettings due = getDueSettings(connection(), id);
@@ -308,7 +305,7 @@ DeviceRequestPtr handleFingerprintFormatChanged(const DeviceTask& task) {
     const packet_ptr users = packet::createCommandPacket(QX2_CMD_DEL_USER, id);
     users->setUInt16(QX2_OPTION, 1);
     request->pushRequestPacket(id, users);
-    if (!due.fields) pushSettings(storedSettings(*device), FINGERPRINT_BLOCK, due.edits, *request);
+    if (!due.fields) pushSettings(storedSettings(*device), Device::FingerprintBlock, due.edits, *request);
   }
   return request;
 }
