@@ -37,6 +37,7 @@ class Configuration {
   int restoreConnectionTimeout() const { return get<int>("restore_connection_timeout"); }
   int serverPort() const { return get<int>("server_port"); }
   int userSyncMethod() const { return get<int>("user_sync_method"); }
+  bool sendsUsers() const { return userSyncMethod() == 1; }  // to terminals, by itself
   int maxDeviceCount() const { return get<int>("max_device"); }
   int databaseType() const { return get<int>("database_type"); }
   std::string serverAddress() const;  // "0.0.0.0" when none is set

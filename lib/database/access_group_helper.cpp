@@ -182,7 +182,7 @@ bool AccessGroupHelper::deleteAllAccessGroup(Connection* connection) {
 
 AccessGroupHelper::Members AccessGroupHelper::membersAmong(Connection* connection, const Ids& users) {
   Members members;
-  if (Configuration::instance().userSyncMethod() == 1) return members;
+  if (Configuration::instance().sendsUsers()) return members;
   Statement pairs(connection);
   pairs << "SELECT DISTINCT ACSGRUID, USRUID FROM " << accessGroupsOf(connection, users) << " ORDER BY 1, 2";
   pairs.each(

@@ -17,7 +17,7 @@ namespace {
 
 // Terminals keep with each user the groups that reach him, so users who have come or gone are sent too.
 void synchronise(WebRequest& request) {
-  const bool withUsers = quorvex::Configuration::instance().userSyncMethod() == 1;
+  const bool withUsers = quorvex::Configuration::instance().sendsUsers();
   attach(request, withUsers ? TASK_SYNC_USER_ACCESS_GROUP : TASK_SYNC_ACCESS_GROUP);
 }
 

@@ -15,7 +15,7 @@ namespace {
 
 // Terminals know cards by their holders. The reply doesn't wait for them.
 void sendHolders() {
-  if (quorvex::Configuration::instance().userSyncMethod() == 1) post(TASK_SYNC_USER);
+  if (quorvex::Configuration::instance().sendsUsers()) post(TASK_SYNC_USER);
 }
 
 void createCards(WebRequest& request) {

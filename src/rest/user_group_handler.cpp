@@ -31,7 +31,7 @@ struct Versions {
 // Most changes concern no terminal.
 void synchronise(WebRequest& request, const Versions& before) {
   const Versions now;
-  const bool users = now.users != before.users && quorvex::Configuration::instance().userSyncMethod() == 1;
+  const bool users = now.users != before.users && quorvex::Configuration::instance().sendsUsers();
   if (now.accessGroups != before.accessGroups)
     attach(request, users ? TASK_SYNC_USER_ACCESS_GROUP : TASK_SYNC_ACCESS_GROUP);
   else if (users)

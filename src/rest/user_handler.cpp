@@ -30,7 +30,7 @@ namespace {
 
 // Terminals that are not sent users learn with the access groups who may pass.
 void sendToTerminals(WebRequest& request) {
-  const bool withUsers = Configuration::instance().userSyncMethod() == 1;
+  const bool withUsers = Configuration::instance().sendsUsers();
   attach(request, withUsers ? TASK_SYNC_USER : TASK_SYNC_ACCESS_GROUP);
 }
 

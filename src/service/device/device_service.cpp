@@ -351,7 +351,7 @@ std::set<std::uint32_t> DeviceService::busyTerminals() const {
 void DeviceService::noticeLateTerminals() {
   std::set<std::uint32_t> late;
   for (const SyncKind kind : syncKinds) {
-    if (kind == SyncKind::Users && Configuration::instance().userSyncMethod() != 1) continue;
+    if (kind == SyncKind::Users && !Configuration::instance().sendsUsers()) continue;
     const auto behind =
         SyncHelper::getDevicesToSync(connection(), kind, SyncHelper::getLastVersion(connection(), kind));
     late.insert(behind.begin(), behind.end());
@@ -368,7 +368,7 @@ void DeviceService::noticeLateTerminals() {
 // emptied.
 bool DeviceService::fillInLateTerminals(ServiceTask& task) {
   lateAreAsked_ = false;
-  const bool withUsers = Configuration::instance().userSyncMethod() == 1;
+  const bool withUsers = Configuration::instance().sendsUsers();
   const auto due = late_.takeDue(busyTerminals());
   ptree parameter;
   ptree& rows = parameter.put_child("DeviceCollection.rows", ptree());

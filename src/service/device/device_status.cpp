@@ -24,7 +24,7 @@ int statusOf(const DeviceConnectionManager& links, std::uint32_t device) {
   if (!links.isReachable(device)) return 0;
   if (getDueSettings(connection(), device).blocks != 0) return 2;
   // Slaves are served by their master, and users are left to the terminals unless the server sends them.
-  const bool withUsers = quorvex::Configuration::instance().userSyncMethod() == 1;
+  const bool withUsers = quorvex::Configuration::instance().sendsUsers();
   return links.isConnectedDevice(device) && SyncHelper::haveDataToSync(connection(), device, withUsers) ? 2
                                                                                                         : 1;
 }

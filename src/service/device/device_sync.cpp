@@ -282,7 +282,7 @@ void handleSyncAll(const ptree& parameter, DeviceRequest& request) {
   const ptree* rows = findChild(parameter, "DeviceCollection.rows");
   // Without a list all terminals are due, once they count as never synchronised.
   if (wantsCleanStart(parameter) && !rows) SyncHelper::resetLastSyncStatus(connection(), {});
-  const bool withUsers = Configuration::instance().userSyncMethod() == 1;
+  const bool withUsers = Configuration::instance().sendsUsers();
   for (const SyncKind kind : syncKinds) {
     if (kind != SyncKind::Users)
       syncKind(kind, parameter, request, !withUsers);
