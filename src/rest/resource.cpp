@@ -214,15 +214,13 @@ void noteAudit(bool written) {
 }
 
 ServiceTask& attach(WebRequest& request, int command, ptree parameter) {
-  request.task = ServiceTask::createTask(command);
-  request.task->setParameter(std::move(parameter));
+  request.task = ServiceTask::createTask(command, std::move(parameter));
   request.task->setSync(true);
   return *request.task;
 }
 
 ServiceTask& attach(WebRequest& request, int command) {
-  if (command < TASK_SYNC_ALL || command > TASK_SYNC_BLACKLIST)
-    return attach(request, command, request.json());
+  if (!isSynchronisation(command)) return attach(request, command, request.json());
   // What has changed is in the stores. The task may wait for a while, and keeps no pictures and fingerprints.
   ptree options;
   for (const char* key : {"DeviceCollection", "SyncOption", "SyncHelper"})
@@ -231,9 +229,7 @@ ServiceTask& attach(WebRequest& request, int command) {
 }
 
 void post(int command, ptree parameter) {
-  const auto task = ServiceTask::createTask(command);
-  task->setParameter(std::move(parameter));
-  ServiceManager::instance()->postRequest(task);
+  ServiceManager::instance()->postRequest(ServiceTask::createTask(command, std::move(parameter)));
 }
 
 }  // namespace rest

@@ -41,6 +41,12 @@ ptree& childOf(ptree& tree, const std::string& path) {
 
 ServiceTask::ServiceTask(int command) : sequence_(++nextSequence), command_(command) {}
 
+ServiceTaskPtr ServiceTask::createTask(int command, ptree parameter) {
+  const auto task = std::make_shared<ServiceTask>(command);
+  task->setParameter(std::move(parameter));
+  return task;
+}
+
 void ServiceTask::addResult(const ptree& tree) {
   quorvex::putObjects(tree, result_);
 }

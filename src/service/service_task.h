@@ -102,6 +102,11 @@ enum TaskCommand {
   TASK_GENERATE_REPORT = 0x40C,
 };
 
+// Those that send terminals what they lack.
+constexpr bool isSynchronisation(int command) {
+  return command >= TASK_SYNC_ALL && command <= TASK_SYNC_BLACKLIST;
+}
+
 class ServiceTask;
 using ServiceTaskPtr = std::shared_ptr<ServiceTask>;
 
@@ -110,7 +115,7 @@ using ServiceTaskPtr = std::shared_ptr<ServiceTask>;
 class ServiceTask {
  public:
   explicit ServiceTask(int command = 0);
-  static ServiceTaskPtr createTask(int command) { return std::make_shared<ServiceTask>(command); }
+  static ServiceTaskPtr createTask(int command, quorvex::ptree parameter = {});
 
   int sequence() const { return sequence_; }  // unique in this process
   int command() const { return command_; }

@@ -103,9 +103,8 @@ ServiceTaskPtr ownTask(int command, std::uint32_t device, int retry, bool goesOn
   if (command == TASK_UPLOAD_LOG) parameter.put("limit", AT_ONCE);
   if (retry > 0) parameter.put("retry", retry);
   if (goesOn) parameter.put("goes_on", true);
-  const auto task = ServiceTask::createTask(command);
+  const auto task = ServiceTask::createTask(command, std::move(parameter));
   task->setRequester(ServiceBase::Device);
-  task->setParameter(parameter);
   return task;
 }
 

@@ -67,8 +67,7 @@ int codeOf(const packet_ptr& answer, int task) {
     if (known == result) return code;
   log(Warning, "SYS") << "a device answers " << result << ": " << answer->str();
   // Terminals are also told to delete what they never had.
-  const bool synchronisation = task >= TASK_SYNC_ALL && task <= TASK_SYNC_BLACKLIST;
-  return synchronisation && isDeletion(answer->getUInt16(QX2_CMD)) ? 0 : 1002;
+  return isSynchronisation(task) && isDeletion(answer->getUInt16(QX2_CMD)) ? 0 : 1002;
 }
 
 // Event log

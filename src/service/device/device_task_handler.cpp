@@ -267,9 +267,7 @@ int codeOfException() {
 }
 
 void postTask(int command, ptree parameter) {
-  const auto task = ServiceTask::createTask(command);
-  task->setParameter(std::move(parameter));
-  ServiceManager::instance()->postRequest(task);
+  ServiceManager::instance()->postRequest(ServiceTask::createTask(command, std::move(parameter)));
 }
 
 // Senders

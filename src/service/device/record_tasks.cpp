@@ -32,10 +32,10 @@ void pushForAll(std::uint16_t command, std::uint16_t option, std::uint32_t devic
 }  // namespace
 
 bool concernsRecords(int task) {
-  return (task >= TASK_SYNC_ALL && task <= TASK_SYNC_BLACKLIST) ||
-         (task >= TASK_DELETE_ACCESS_GROUP && task <= TASK_DELETE_ALL) || task == TASK_RESET_DEVICE_CONFIG ||
-         task == TASK_FACTORY_RESET_DEVICE || task == TASK_SET_DOOR || task == TASK_DELETE_DEVICE_USERS ||
-         task == TASK_EXPORT_USERS_TO_DEVICE || task == TASK_FINGERPRINT_FORMAT_CHANGED;
+  return isSynchronisation(task) || (task >= TASK_DELETE_ACCESS_GROUP && task <= TASK_DELETE_ALL) ||
+         task == TASK_RESET_DEVICE_CONFIG || task == TASK_FACTORY_RESET_DEVICE || task == TASK_SET_DOOR ||
+         task == TASK_DELETE_DEVICE_USERS || task == TASK_EXPORT_USERS_TO_DEVICE ||
+         task == TASK_FINGERPRINT_FORMAT_CHANGED;
 }
 
 void noteLosses(const DeviceRequest& request) {

@@ -149,9 +149,7 @@ void pushAnswer(WebRequest& request) {
   answer.put("uri", request.uri());
   answer.put("qx-session-id", request.sessionId);
   answer.put("method", request.method());
-  const auto push = ServiceTask::createTask(TASK_PENDING_RESPONSE);
-  push->setParameter(std::move(answer));
-  ServiceManager::instance()->postRequest(push);
+  ServiceManager::instance()->postRequest(ServiceTask::createTask(TASK_PENDING_RESPONSE, std::move(answer)));
 }
 
 // Whether the front web server asks on behalf of a browser that reads a file. A link in a page sends no
