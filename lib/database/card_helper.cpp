@@ -21,12 +21,6 @@ constexpr int withoutNumber = 131095, numberTaken = 65651, invalidParameters = 6
 constexpr int csnWiegand = 1;
 constexpr int administrators = 1;
 
-// Of these users those whom the operator reaches.
-CardHelper::Ids reachable(Connection* connection, const UserHelper::Ids& users,
-                          const std::string& operatorId) {
-  return UserHelper::uidsOf(connection, UserHelper::getEditableUserIds(connection, users, operatorId));
-}
-
 // Cards that are deleted leave the blacklist, unless they are blocked as an issue to a user.
 bool unblock(Connection* connection, const Statement& condition) {
   Statement blocked(connection);
@@ -47,7 +41,7 @@ bool deleteWhere(Connection* connection, Statement condition, const std::string&
   Statement holders(connection), assignments(connection), cards(connection);
   holders << "SELECT USRID FROM T_USR WHERE USRUID IN (SELECT USRUID FROM T_USRCRD WHERE " << condition
           << ")";
-  const CardHelper::Ids uids = reachable(connection, holders.list<std::string>(), operatorId);
+  const CardHelper::Ids uids = UserHelper::editableUids(connection, holders.list<std::string>(), operatorId);
   assignments << "DELETE FROM T_USRCRD WHERE USRUID IN " << uids << " AND " << condition;
   cards << "DELETE FROM T_CRD WHERE CRDUID NOT IN (SELECT CRDUID FROM T_USRCRD) AND " << condition;
   return transaction.finish(assignments.run() && unblock(connection, condition) && cards.run() &&
@@ -62,7 +56,8 @@ bool CardHelper::createCard(Connection* connection, Card& card, const std::strin
   if (isExistCard(connection, card)) throw DatabaseException(numberTaken);
   if (!createBulkCard(connection, card)) return false;
   if (!card.getUser().isSet(User::_USER_ID)) return transaction.finish();
-  const Ids holder = reachable(connection, {card.getUser().getValueString(User::_USER_ID)}, operatorId);
+  const Ids holder =
+      UserHelper::editableUids(connection, {card.getUser().getValueString(User::_USER_ID)}, operatorId);
   return transaction.finish(!holder.empty() && assignCard(connection, card, holder.front()) &&
                             UserHelper::updateModified(connection, holder));
 }

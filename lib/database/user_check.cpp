@@ -32,6 +32,11 @@ UserHelper::Ids UserHelper::getEditableUserIds(Connection* connection, const Ids
   return editable.list<std::string>();
 }
 
+UserHelper::Uids UserHelper::editableUids(Connection* connection, const Ids& ids,
+                                          const std::string& operatorId) {
+  return uidsOf(connection, getEditableUserIds(connection, ids, operatorId));
+}
+
 UserHelper::Uids UserHelper::getAccessGroups(Connection* connection, const Ids& ids) {
   Statement groups(connection);
   groups << "SELECT DISTINCT ACSGRUID FROM " << accessGroupsOf(connection, uidsOf(connection, ids));

@@ -40,8 +40,8 @@ bool UserHelper::softDelete(Connection* connection, const Uids& uids) {
       .set("DELUSRID", Sql{"USRID"})
       .set("USRID", Cell())
       .set("LGNID", Cell());
-  columns.set("DELDT", data::DateTimeUtil::getCurrentTimeString()).set("UDTCNT", Sql{"UDTCNT + 1"});
-  columns.nextVersion("T_USR");
+  columns.set("DELDT", data::DateTimeUtil::getCurrentTimeString());
+  markChanged(columns);
   Statement update(connection);
   update << "UPDATE T_USR SET " << columns << " WHERE USRUID IN " << deleted;
   return transaction.finish(update.run() && AccessGroupHelper::membersChanged(connection, deleted, before));

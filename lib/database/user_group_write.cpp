@@ -47,20 +47,16 @@ bool updateRows(Connection* connection, const Ids& ids, const UserGroup& group) 
 
 // Changes the users that the condition finds. Terminals are sent them again.
 bool updateUsers(Connection* connection, Columns columns, const Statement& condition) {
-  columns.nextVersion("T_USR").set("UDTCNT", Sql{"UDTCNT + 1"});
+  UserHelper::markChanged(columns);
   Statement update(connection);
   update << "UPDATE T_USR SET " << columns << " WHERE ISUSRGR = 'N' AND DEL = 'N' AND " << condition;
   return update.run();
 }
 
-Ids reached(Connection* connection, const UserHelper::Ids& users, const std::string& operatorId) {
-  return UserHelper::uidsOf(connection, UserHelper::getEditableUserIds(connection, users, operatorId));
-}
-
 // Users whom the operator doesn't reach stay in their groups.
 bool replaceUsers(Connection* connection, const Ids& ids, UserGroup& group, const std::string& operatorId) {
   const auto move = [&](const UserHelper::Ids& users, Id to) {
-    const Ids moved = reached(connection, users, operatorId);
+    const Ids moved = UserHelper::editableUids(connection, users, operatorId);
     Statement those(connection);
     those << "USRGRUID IS NOT " << to << " AND USRUID IN " << moved;
     return updateUsers(connection, Columns().set("USRGRUID", to), those) &&
@@ -207,7 +203,8 @@ bool passOnPeriod(Connection* connection, Id id, const std::string& operatorId) 
         << groups << " AND (STTDT IS NOT " << period->cell("STTDT") << " OR EXPDT IS NOT "
         << period->cell("EXPDT") << ")";
   return rows.run() &&
-         UserHelper::sharePeriod(connection, reached(connection, users.list<std::string>(), operatorId));
+         UserHelper::sharePeriod(connection,
+                                 UserHelper::editableUids(connection, users.list<std::string>(), operatorId));
 }
 
 bool anyOf(const Ids& ids, const Statement& groups) {

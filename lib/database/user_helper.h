@@ -8,6 +8,8 @@
 
 namespace quorvex::database {
 
+class Columns;
+
 // The store of users with everything that hangs off them. Users are named by their user id, the text that
 // people and terminals use; `uid` is the number of a row.
 //
@@ -35,8 +37,9 @@ class UserHelper {
   // Gives those who inherit the period of their group that period, and with it a new version.
   static bool sharePeriod(Connection* connection, const Uids& uids);
 
-  // Gives users a new version, so that the terminals are sent them again.
-  static bool updateModified(Connection* connection, const Uids& uids);
+  // Every change of a user sets these columns too, so that terminals are sent him again.
+  static Columns& markChanged(Columns& columns);
+  static bool updateModified(Connection* connection, const Uids& uids);  // changes nothing else
 
   // Never deletes user "1", nor the operator himself. Many users go in portions: should one fail, those
   // before it are gone, and terminals are to be told.
@@ -84,6 +87,7 @@ class UserHelper {
   static bool stillExist(Connection* connection, const std::string& id);
   static bool loginIdExists(Connection* connection, const std::string& loginId);
   static Uids uidsOf(Connection* connection, const Ids& ids);  // live users only
+  static Uids editableUids(Connection* connection, const Ids& ids, const std::string& operatorId);
   static std::uint32_t getLastVersion(Connection* connection);
   static bool getUserHeader(Connection* connection, const std::string& id, QX2User& header);
 

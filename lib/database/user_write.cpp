@@ -182,7 +182,7 @@ bool updateUsers(Connection* connection, const UserHelper::Uids& uids, User user
   if (!keepsAdministrator(connection, uids, user)) return false;
   const AccessGroupHelper::Members before = AccessGroupHelper::membersAmong(connection, uids);
   Columns columns = userColumns(user);
-  columns.nextVersion("T_USR").set("UDTCNT", Sql{"UDTCNT + 1"});
+  UserHelper::markChanged(columns);
   Statement update(connection);
   update << "UPDATE T_USR SET " << columns << " WHERE USRUID IN " << uids;
   return update.run() &&
@@ -238,7 +238,7 @@ bool UserHelper::editUsers(Connection* connection, const Ids& ids, const User& u
   const LastErrorHelper errors;
   Transaction transaction(connection);
   if (user.isSet(User::_USER_GROUP_ID)) requireUserGroup(connection, user);
-  const Uids uids = uidsOf(connection, getEditableUserIds(connection, ids, operatorId));
+  const Uids uids = editableUids(connection, ids, operatorId);
   if (!updateUsers(connection, uids, user) || !hasOwnLoginId(connection, user) ||
       !settlePeriod(connection, uids, user))
     return false;
@@ -263,16 +263,20 @@ bool UserHelper::sharePeriod(Connection* connection, const Uids& uids) {
   const Sql start = ofGroup("STTDT"), expiry = ofGroup("EXPDT");
   Columns columns;
   columns.set("STTDT", start).set("EXPDT", expiry);
-  columns.nextVersion("T_USR").set("UDTCNT", Sql{"UDTCNT + 1"});
+  markChanged(columns);
   Statement update(connection);
   update << "UPDATE T_USR SET " << columns << " WHERE IHR = 'Y' AND USRUID IN " << uids
          << " AND (STTDT IS NOT " << start << " OR EXPDT IS NOT " << expiry << ")";
   return update.run();
 }
 
+Columns& UserHelper::markChanged(Columns& columns) {
+  return columns.nextVersion("T_USR").set("UDTCNT", Sql{"UDTCNT + 1"});
+}
+
 bool UserHelper::updateModified(Connection* connection, const Uids& uids) {
   Columns columns;
-  columns.nextVersion("T_USR").set("UDTCNT", Sql{"UDTCNT + 1"});
+  markChanged(columns);
   Statement update(connection);
   update << "UPDATE T_USR SET " << columns << " WHERE USRUID IN " << uids;
   return update.run();
