@@ -46,9 +46,7 @@ DeviceRequestPtr handleSetDoor(const DeviceTask& task) {
   for (const auto& [key, row] : *rows) {
     const std::uint32_t master = DoorHelper::getMasterDeviceOnDoor(connection(), idOf(row));
     DoorHelper::getDoors(connection(), idOf(row))->save(sent.push_back({"", ptree()})->second);
-    const packet_ptr deletion = packet::createCommandPacket(QX2_CMD_DEL_DOOR, master);
-    deletion->setUInt16(QX2_OPTION, 1);
-    request->pushRequestPacket(master, deletion);
+    pushForAll(QX2_CMD_DEL_DOOR, master, *request);
     const packet_ptr frame = task.newFrame();
     if (DevicePacketBuilder().build(frame, doors, 0)) request->pushRequestPacket(master, frame);
   }

@@ -47,8 +47,6 @@ std::string StoredSite::deviceTypeName(std::uint32_t type) const {
 
 namespace {
 
-constexpr int ANY_FLAG = 255;
-
 // What terminals say of their own, as the server's codes.
 constexpr std::pair<int, int> results[] = {
     {2, 1017},    {256, 1013},  {-600, 1013}, {-2003, 1016}, {-1306, 1003}, {-1110, 1003},

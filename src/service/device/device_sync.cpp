@@ -76,13 +76,9 @@ class Sender {
       : kind_(kind), traits_(traitsOf(kind)), device_(device), request_(request) {}
 
   void deleteAll() { deleteAll(traits_.command + 2); }
-  void deleteAll(std::uint16_t command) {
-    const packet_ptr frame = packet::createCommandPacket(command, device_);
-    frame->setUInt16(QX2_OPTION, 1);
-    push(frame);
-  }
+  void deleteAll(std::uint16_t command) { pushForAll(command, device_, request_); }
 
-  void update(const Entities& entities) { send(traits_.command, 1, treeOf(entities)); }
+  bool update(const Entities& entities) { return send(traits_.command, 1, treeOf(entities)); }
   void updateMembers(const Entities& accessGroups) {
     for (const auto& entity : accessGroups) {
       auto& group = dynamic_cast<AccessGroup&>(*entity);
@@ -92,8 +88,6 @@ class Sender {
     send(QX2_CMD_SET_ACCESS_GROUP_MEMBERS, 0, treeOf(accessGroups));
   }
   void remove(const Entities& entities) { send(traits_.command + 2, 0, treeOf(entities)); }
-
-  bool anySent() const { return anySent_; }
 
  private:
   ptree treeOf(const Entities& entities) const {
@@ -105,23 +99,20 @@ class Sender {
     return tree;
   }
 
-  // Without a record there is nothing to send: a list of none would mean all of them.
-  void send(std::uint16_t command, std::uint16_t option, const ptree& tree) {
+  // False without a record: a list of none would mean all of them.
+  bool send(std::uint16_t command, std::uint16_t option, const ptree& tree) {
     const packet_ptr frame = packet::createCommandPacket(command, device_);
     frame->setUInt16(QX2_OPTION, option);
-    if (DevicePacketBuilder().build(frame, tree, 0xFFFFFFFF) && frame->getUInt32(QX2_PARAM1) > 0) push(frame);
-  }
-
-  void push(const packet_ptr& frame) {
+    if (!DevicePacketBuilder().build(frame, tree, 0xFFFFFFFF) || frame->getUInt32(QX2_PARAM1) == 0)
+      return false;
     request_.pushRequestPacket(device_, frame);
-    anySent_ = true;
+    return true;
   }
 
   const SyncKind kind_;
   const SyncTraits& traits_;
   const std::uint32_t device_;
   DeviceRequest& request_;
-  bool anySent_ = false;
 };
 
 void syncRules(SyncKind kind, const Taken& taken, std::uint32_t version, bool clean, bool members,
@@ -169,11 +160,12 @@ void syncBlacklist(const Taken& taken, bool clean, DeviceRequest& request) {
   Sender sender(SyncKind::Blacklist, taken.device, request);
   if (clean) sender.deleteAll();
   int total = 0;
-  sender.update(entities(CardHelper::getBlacklists(connection(), {}, 0, 0, total)));
-  if (!sender.anySent())
-    sender.deleteAll();
-  else if (!clean)
+  const bool any = sender.update(entities(CardHelper::getBlacklists(connection(), {}, 0, 0, total)));
+  if (clean) return;
+  if (any)
     sender.remove(entities(CardHelper::getUnblocked(connection(), taken.version.value_or(0))));
+  else
+    sender.deleteAll();
 }
 
 }  // namespace

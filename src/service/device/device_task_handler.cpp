@@ -64,7 +64,6 @@ bool fireAlarm(const packet_ptr& frame, const ptree& parameter) {
 }
 
 // Users of a terminal: those that the task lists, else all, or all with a flag.
-constexpr int ANY_FLAG = 255;
 
 int flagOf(const ptree& parameter) {
   return parameter.get<std::uint8_t>("Query.flag", ANY_FLAG);
@@ -271,6 +270,12 @@ void postTask(int command, ptree parameter) {
 }
 
 // Senders
+
+void pushForAll(std::uint16_t command, std::uint32_t device, DeviceRequest& request) {
+  const packet_ptr frame = packet::createCommandPacket(command, device);
+  frame->setUInt16(QX2_OPTION, 1);
+  request.pushRequestPacket(device, frame);
+}
 
 DeviceRequestPtr toDevice(const DeviceTask& task) {
   const std::uint32_t device = idOf(task.parameter(), "Device.id");

@@ -35,6 +35,8 @@ struct DeviceTask {
   DeviceRequestPtr refuse(int code, const char* why) const;  // null, after a log line
 };
 
+constexpr int ANY_FLAG = 255;  // asks a terminal for users, whatever it has flagged them with
+
 std::uint32_t idOf(const quorvex::ptree& tree, const char* path = "id");  // 0: there is none
 std::vector<std::uint32_t> idsOf(const quorvex::ptree& rows);
 const quorvex::ptree* findChild(const quorvex::ptree& tree, const char* path);
@@ -46,6 +48,8 @@ const quorvex::ptree* doorRows(const quorvex::ptree& parameter);
 quorvex::database::Connection* connection();  // of this thread
 int codeOfException();                        // the result code of what was just thrown, which is logged
 void postTask(int command, quorvex::ptree parameter);  // that nobody waits for
+// A frame without a list: it reads or deletes all records.
+void pushForAll(std::uint16_t command, std::uint32_t device, DeviceRequest& request);
 
 // device_task_handler.cpp: a frame to the task's "Device", to each of its devices, or for each of its doors
 DeviceRequestPtr toDevice(const DeviceTask& task);

@@ -22,13 +22,6 @@ SyncKind kindOf(int SyncTraits::*sort, int task) {
                        [&](SyncKind kind) { return traitsOf(kind).*sort == task; });
 }
 
-// A frame without a list: it means all records.
-void pushForAll(std::uint16_t command, std::uint16_t option, std::uint32_t device, DeviceRequest& request) {
-  const packet_ptr frame = packet::createCommandPacket(command, device);
-  frame->setUInt16(QX2_OPTION, option);
-  request.pushRequestPacket(device, frame);
-}
-
 }  // namespace
 
 bool concernsRecords(int task) {
@@ -77,7 +70,7 @@ DeviceRequestPtr handleDelete(const DeviceTask& task) {
   const DeviceRequestPtr request = task.newRequest();
   for (const std::uint32_t device : idsOf(*rows)) {
     if (own && !named) {
-      pushForAll(task.command.command, 1, device, *request);
+      pushForAll(task.command.command, device, *request);
       continue;
     }
     ptree records;
@@ -107,7 +100,7 @@ DeviceRequestPtr handleDelAll(const DeviceTask& task) {
   const DeviceRequestPtr request = task.newRequest();
   for (const auto& [flag, command] : flags)
     if (task.parameter().get(std::string("SyncHelper.access_control.") + flag, false))
-      pushForAll(command, 1, device, *request);
+      pushForAll(command, device, *request);
   return request;
 }
 
@@ -119,13 +112,13 @@ DeviceRequestPtr handleGetAll(const DeviceTask& task) {
     const std::uint32_t device = idOf(row, "Device.id");
     if (device == 0) continue;
     const packet_ptr users = packet::createCommandPacket(QX2_CMD_GET_USER, device);
-    users->setUInt16(QX2_OPTION, 255);
+    users->setUInt16(QX2_OPTION, ANY_FLAG);
     users->setUInt32(QX2_PARAM1, 0xFFFF);
     request->pushRequestPacket(device, users);
     for (const std::uint16_t command :
          {QX2_CMD_GET_ACCESS_GROUP, QX2_CMD_GET_ACCESS_LEVEL, QX2_CMD_GET_DOOR, QX2_CMD_GET_HOLIDAY_GROUP,
           QX2_CMD_GET_SCHEDULE, QX2_CMD_GET_BLACK_LIST})
-      pushForAll(command, 1, device, *request);
+      pushForAll(command, device, *request);
   }
   return request;
 }

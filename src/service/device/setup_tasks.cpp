@@ -302,9 +302,7 @@ DeviceRequestPtr handleFingerprintFormatChanged(const DeviceTask& task) {
       log(Warning, "SYS") << "no device found: " << id;
       continue;
     }
-    const packet_ptr users = packet::createCommandPacket(QX2_CMD_DEL_USER, id);
-    users->setUInt16(QX2_OPTION, 1);
-    request->pushRequestPacket(id, users);
+    pushForAll(QX2_CMD_DEL_USER, id, *request);
     if (!due.fields) pushSettings(storedSettings(*device), Device::FingerprintBlock, due.edits, *request);
   }
   return request;
