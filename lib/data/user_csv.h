@@ -12,6 +12,8 @@ namespace quorvex::data {
 // its own.
 class UserCsv {
  public:
+  static constexpr char directory[] = "nginx/html/download/";  // where browsers put and find the files
+
   // The columns come as the settings and the browser name them: objects with a "json_column_name". Throws a
   // std::exception for others, and for a character set that is not known. Only what is written is converted.
   explicit UserCsv(const ptree& columns, const std::string& charset = "UTF-8");

@@ -67,6 +67,8 @@ class UserHelper {
                                               unsigned limit, std::int64_t group, int& total,
                                               const Orders& orders, unsigned parts = Everything);
   static Ids getUserIds(Connection* connection, const Ids& terms, std::int64_t group);
+  // Those whom a task names: in its "UserCollection", or as those whom its "Query" finds.
+  static Ids getUserIds(Connection* connection, const ptree& task);
   static std::vector<data::UserPtr> searchUsers(Connection* connection, const data::Query& query);
   static int getCountOfUsers(Connection* connection, const std::string& term);
   static Ids getEditableUserIds(Connection* connection, const Ids& ids, const std::string& operatorId);

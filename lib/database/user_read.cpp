@@ -128,6 +128,19 @@ UserHelper::Ids UserHelper::getUserIds(Connection* connection, const Ids& terms,
   return findUsers(connection, "USRID", terms, group).list<std::string>();
 }
 
+UserHelper::Ids UserHelper::getUserIds(Connection* connection, const ptree& task) {
+  Ids ids, terms;
+  if (const auto named = task.get_child_optional("UserCollection")) {
+    for (const auto& [key, user] : *named) ids.push_back(user.get("user_id", ""));
+    return ids;
+  }
+  const auto query = task.get_child_optional("Query");
+  if (!query) return ids;
+  if (const auto texts = query->get_child_optional("query"))
+    for (const auto& [key, text] : *texts) terms.push_back(text.data());
+  return getUserIds(connection, terms, query->get<std::int64_t>("group_id", 0));
+}
+
 std::vector<UserPtr> UserHelper::searchUsers(Connection* connection, const data::Query& query) {
   if (!query.getConditions().empty()) throw DatabaseException(65640);
   int total = 0;

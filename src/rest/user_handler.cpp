@@ -12,6 +12,7 @@
 #include "data/date_time_util.h"
 #include "data/device.h"
 #include "data/user.h"
+#include "data/user_csv.h"
 #include "database/card_helper.h"
 #include "database/permission_helper.h"
 #include "database/user_helper.h"
@@ -162,7 +163,7 @@ void listCardIssues(WebRequest& request) {
 
 // --- Users from and to files and terminals
 
-const std::string downloads = "nginx/html/download/";  // where browsers put and find files
+const std::string downloads = quorvex::data::UserCsv::directory;
 
 // How a CSV file is written: as the request says if it names columns, else as the site does it.
 ptree csvOption(const WebRequest& request) {
@@ -196,9 +197,10 @@ ptree withUsers(const WebRequest& request) {
     return parameter;
   }
   ptree query, terms;
-  for (const std::string& term : getListQuery(request).terms) terms.push_back({"", ptree(term)});
+  const ListQuery list = getListQuery(request);
+  for (const std::string& term : list.terms) terms.push_back({"", ptree(term)});
   query.put_child("query", terms);
-  query.put("group_id", getParameter(request, "group_id"));
+  query.put("group_id", list.group);
   parameter.put_child("Query", query);
   return parameter;
 }

@@ -297,15 +297,6 @@ void handleExportUsersToDevice(const ptree& parameter, DeviceRequest& request) {
   }
 
   std::vector<SyncHelper::DueUser> users;
-  if (const ptree* rows = findChild(parameter, "UserCollection")) {
-    for (const auto& [key, row] : *rows) users.push_back({row.get("user_id", ""), 0});
-  } else if (const ptree* query = findChild(parameter, "Query")) {
-    SyncHelper::Texts terms;
-    if (const ptree* texts = findChild(*query, "query"))
-      for (const auto& [key, text] : *texts) terms.push_back(text.data());
-    for (const auto& id :
-         UserHelper::getUserIds(connection(), terms, query->get<std::int64_t>("group_id", 0)))
-      users.push_back({id, 0});
-  }
+  for (const std::string& id : UserHelper::getUserIds(connection(), parameter)) users.push_back({id, 0});
   pushUsers(users, devices, parameter.get("ExportOption.overwrite", false), request);
 }

@@ -23,7 +23,7 @@ using data::UserCsv;
 
 namespace {
 
-const std::string downloads = "nginx/html/download/";
+const std::string downloads = UserCsv::directory;
 const std::string administrator = "1";  // neither comes nor goes
 constexpr std::size_t portion = 100;    // so many users are read, and stored or written, at a time
 
@@ -136,20 +136,8 @@ class Import {
   bool refused_ = false;
 };
 
-UserHelper::Ids found(const ptree& query) {
-  UserHelper::Ids terms;
-  if (const auto listed = query.get_child_optional("query"))
-    for (const auto& [key, term] : *listed) terms.push_back(term.data());
-  const bool everywhere = query.get("group_id", "").empty();
-  return UserHelper::getUserIds(connection(), terms, everywhere ? 0 : query.get<std::int64_t>("group_id"));
-}
-
 UserHelper::Uids chosenUsers(const ptree& parameter) {
-  UserHelper::Ids ids;
-  if (const auto listed = parameter.get_child_optional("UserCollection"))
-    for (const auto& [key, user] : *listed) ids.push_back(user.get("user_id", ""));
-  else if (const auto query = parameter.get_child_optional("Query"))
-    ids = found(*query);
+  UserHelper::Ids ids = UserHelper::getUserIds(connection(), parameter);
   ids.erase(std::remove(ids.begin(), ids.end(), administrator), ids.end());
   return UserHelper::uidsOf(connection(), ids);
 }
