@@ -42,15 +42,9 @@ void listCards(WebRequest& request) {
   answerList(request, "Card", total, cards, inFull, Keep);
 }
 
-Numbers cardsOf(const WebRequest& request) {
-  Numbers cards;
-  for (const std::string& id : getId(request)) cards.push_back(toRow(id));
-  return cards;
-}
-
 // Without ids all of them go, also from the blacklist.
 void deleteCards(WebRequest& request) {
-  const Numbers cards = cardsOf(request);
+  const Numbers cards = namedRows(request);
   const std::string& who = operatorOf(request);
   require(cards.empty() ? CardHelper::deleteAllCards(connection(), who)
                         : CardHelper::deleteCards(connection(), cards, who),
@@ -87,7 +81,7 @@ void listBlocked(WebRequest& request) {
 
 // Without ids all of them are.
 void unblock(WebRequest& request) {
-  const Numbers cards = cardsOf(request);
+  const Numbers cards = namedRows(request);
   require(cards.empty() ? CardHelper::deleteAllBlacklists(connection())
                         : CardHelper::deleteBlacklists(connection(), cards),
           800);

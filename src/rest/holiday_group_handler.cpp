@@ -127,11 +127,8 @@ void showHoliday(WebRequest& request) {
 
 void removeHolidays(WebRequest& request) {
   const std::int64_t group = toNumber(groupOf(request));
-  Numbers ids;
-  for (const std::string& id : getId(request)) {
-    ids.push_back(toRow(id));
-    require(HolidayHelper::stillExist(connection(), group, ids.back()), 30);
-  }
+  const Numbers ids = namedRows(request);
+  for (const std::int64_t id : ids) require(HolidayHelper::stillExist(connection(), group, id), 30);
   changeHolidays(request, group, [&] {
     return ids.empty() ? HolidayHelper::deleteAllHolidays(connection(), group)
                        : HolidayHelper::deleteHoliday(connection(), group, ids);

@@ -55,8 +55,7 @@ void removeOne(WebRequest& request) {
 
 // Here operators and monitors may go too, but not the administrators.
 void removeMany(WebRequest& request) {
-  Numbers ids;
-  for (const std::string& id : getId(request)) ids.push_back(toRow(id));
+  const Numbers ids = namedRows(request);
   require(!ids.empty(), 103);
   remove(ids);
 }

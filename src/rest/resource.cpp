@@ -130,12 +130,14 @@ std::int64_t toRow(const std::string& id) {
   return numberIn(id).value_or(-1);
 }
 
-Numbers chosen(const WebRequest& request, Find find) {
-  const Ids ids = getId(request);
-  if (isAll(ids)) return find(connection(), getListQuery(request).terms);
+Numbers namedRows(const WebRequest& request) {
   Numbers rows;
-  for (const std::string& id : ids) rows.push_back(toRow(id));
+  for (const std::string& id : getId(request)) rows.push_back(toRow(id));
   return rows;
+}
+
+Numbers chosen(const WebRequest& request, Find find) {
+  return isAll(getId(request)) ? find(connection(), getListQuery(request).terms) : namedRows(request);
 }
 
 bool meansEverything(const WebRequest& request) {

@@ -59,6 +59,7 @@ Numbers toNumbers(const Ids& ids, int code = 1000);
 
 // The same for ids that need not be numbers: such a one is -1, which no row has.
 std::int64_t toRow(const std::string& id);
+Numbers namedRows(const WebRequest& request);  // by the parameter "id"
 // The rows that the parameter "id" names, or for "*" those that the words of "query" find.
 using Find = Numbers(quorvex::database::Connection*, const std::vector<std::string>& terms);
 Numbers chosen(const WebRequest& request, Find find);
