@@ -22,7 +22,6 @@ using data::AccessGroupPtr;
 using data::AccessLevel;
 using data::AccessLevelPtr;
 using data::User;
-using data::UserGroup;
 
 namespace {
 
@@ -64,10 +63,8 @@ bool replaceUsers(Connection* connection, std::int64_t id, AccessGroup& group) {
 }
 
 bool replaceUserGroups(Connection* connection, std::int64_t id, AccessGroup& group) {
-  Ids userGroups;
-  for (const data::UserGroupPtr& userGroup : group.getUserGroups())
-    userGroups.push_back(userGroup->getValueInt(UserGroup::_ID));
-  return replaceRows(connection, id, true, Statement(connection) << "USRUID IN " << userGroups);
+  return replaceRows(connection, id, true,
+                     Statement(connection) << "USRUID IN " << idsOf(group.getUserGroups()));
 }
 
 // Terminals keep with each user the groups that reach him. So users who come or go are changed too.

@@ -20,13 +20,6 @@ using Ids = AlarmHelper::Ids;
 // What the objects of a set are.
 enum : int { devices = 1, doors = 2 };
 
-template <class List>
-Ids idsOf(const List& list) {
-  Ids ids;
-  for (const auto& entity : list) ids.push_back(entity->getValueInt(0));
-  return ids;
-}
-
 bool replaceRecipients(Connection* connection, AlarmAction& action) {
   const std::int64_t id = action.getValueInt(AlarmAction::_ID);
   Statement clear(connection), insert(connection);

@@ -8,6 +8,10 @@
 
 namespace quorvex::database {
 
+// The columns of a door that name its devices: for entry, exit, relay, sensor and exit button.
+constexpr const char* doorDeviceColumns[] = {"INSDEVUID", "OUSDEVUID", "RELDEVIDX", "SNSDEVIDX",
+                                             "EXTBTNDEVIDX"};
+
 // The store of doors, each with the access groups that may approve entries and with its trigger actions.
 // Every change gives the door a new version, but for its status.
 class DoorHelper {

@@ -23,8 +23,6 @@ using Ids = DoorHelper::Ids;
 constexpr int noDoorGroup = 131096, unknownDoorGroup = 65654;
 constexpr int severalLines = 65657, deviceInUse = 65655, nameInUse = 65652, noRelay = 65638;
 
-constexpr const char* deviceColumns[] = {"INSDEVUID", "OUSDEVUID", "RELDEVIDX", "SNSDEVIDX", "EXTBTNDEVIDX"};
-
 void checkGroup(Connection* connection, const Door& door) {
   const std::int64_t group = door.getValueInt(Door::_DOOR_GROUP_ID);
   if (!group) throw DatabaseException(noDoorGroup);
@@ -75,13 +73,10 @@ void checkDoor(Connection* connection, std::int64_t id) {
 }
 
 bool replaceApprovalGroups(Connection* connection, std::int64_t id, Door& door) {
-  Ids groups;
-  for (const data::AccessGroupPtr& group : door.getDoubleModeAccessGroups())
-    groups.push_back(group->getValueInt(data::AccessGroup::_ID));
   Statement clear(connection), insert(connection);
   clear << "DELETE FROM T_DBLMDACSGRS WHERE DRUID = " << id;
   insert << "INSERT INTO T_DBLMDACSGRS (DRUID, ACSGRUID) SELECT " << id
-         << ", ACSGRUID FROM T_ACSGR WHERE ACSGRUID IN " << groups;
+         << ", ACSGRUID FROM T_ACSGR WHERE ACSGRUID IN " << idsOf(door.getDoubleModeAccessGroups());
   return clear.run() && insert.run();
 }
 
@@ -193,7 +188,7 @@ bool DoorHelper::devicesMove(Connection* connection, const Devices& devices) {
     if (!SyncHelper::insertRemovalJob(connection, door, terminal)) return false;
   update << "UPDATE T_DR SET " << Columns().nextVersion("T_DR")
          << " WHERE DRUID IN (SELECT DRUID FROM T_DRTRGACT WHERE OUPDEVID IN " << devices << ")";
-  for (const char* device : deviceColumns) update << " OR " << Sql{device} << " IN " << devices;
+  for (const char* device : doorDeviceColumns) update << " OR " << Sql{device} << " IN " << devices;
   return transaction.finish(update.run() && AccessLevelHelper::doorsMoved(connection, doors));
 }
 
@@ -206,7 +201,7 @@ bool DoorHelper::deleteDeviceInDoors(Connection* connection, const Devices& devi
   antiPassback << "UPDATE T_DR SET APBTYP = NULL, APBRESMM = NULL, APBOPWHNDSCN = NULL WHERE INSDEVUID IN "
                << devices << " OR OUSDEVUID IN " << devices;
   if (!devicesMove(connection, devices) || !triggers.run() || !antiPassback.run()) return false;
-  for (const char* device : deviceColumns) {
+  for (const char* device : doorDeviceColumns) {
     Statement clear(connection);
     clear << "UPDATE T_DR SET " << Sql{device} << " = NULL WHERE " << Sql{device} << " IN " << devices;
     if (!clear.run()) return false;

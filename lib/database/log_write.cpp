@@ -153,7 +153,7 @@ bool isAnothers(Connection* connection, std::uint32_t id, std::uint32_t terminal
 LogHelper::Ids doorsWith(const Statement& device) {
   Statement doors(device.connection());
   Sql before{"SELECT DRUID FROM T_DR WHERE DEL = 'N' AND ("};
-  for (const char* const column : {"INSDEVUID", "OUSDEVUID", "RELDEVIDX", "SNSDEVIDX", "EXTBTNDEVIDX"}) {
+  for (const char* const column : doorDeviceColumns) {
     doors << before << Sql{column} << device;
     before.text = " OR ";
   }
