@@ -23,7 +23,6 @@ using data::Query;
 using Months = std::vector<LogTableIdx>;
 
 constexpr int noMonth = 65649;
-constexpr unsigned mostRows = 20000;
 constexpr std::size_t mostImages = 32 << 20;  // bytes in one list
 const std::string newestFirst = " ORDER BY P.DEVDT DESC";
 
@@ -168,7 +167,7 @@ struct Page {
 // In the order of time the counts tell the few months that the page lies in. The others are not opened, nor
 // counted unless the total is wanted.
 Page findPage(const Months& months, const Source& source, const Search& search) {
-  const int limit = search.limit ? std::min(search.limit, mostRows) : mostRows;
+  const int limit = search.limit ? std::min<unsigned>(search.limit, mostRows) : mostRows;
   const int first = search.limit ? search.offset : 0;
   const bool byMonth = search.order.empty() || search.order == newestFirst;
   Page page{{}, first, limit};

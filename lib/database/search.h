@@ -16,6 +16,8 @@
 
 namespace quorvex::database {
 
+constexpr int mostRows = 20000;  // of a list that is given to somebody: it has to fit into the memory
+
 // The LIKE pattern that finds a word anywhere in a text. A "%" in it still stands for anything.
 std::string patternOf(const std::string& word);
 

@@ -17,8 +17,6 @@ using data::UserGroupPtr;
 using Ids = UserGroupHelper::Ids;
 using Groups = EntitiesById<UserGroup>;  // each kind of row names its group as OWNER
 
-constexpr int mostMembers = 20000;  // in one reply, which has to fit into the memory
-
 Groups readGroups(Connection* connection, const Ids& ids) {
   Statement rows(connection), devices(connection), deviceGroups(connection);
   rows << "SELECT G.USRGRUID AS OWNER, G.*, U.STTDT, U.EXPDT, P.NM AS PARENTNM FROM T_USRGR G"
@@ -99,7 +97,7 @@ UserGroupPtr UserGroupHelper::getUserGroupInformation(Connection* connection, st
   recursive ? tree << below(connection, userGroupTree, {id}) : tree << Ids{id};
   readChildren(tree, groups);
   countUsers(*found[0], tree);
-  if (found[0]->getValueInt(UserGroup::_USER_COUNT) > mostMembers) return found[0];
+  if (found[0]->getValueInt(UserGroup::_USER_COUNT) > mostRows) return found[0];
   users << "SELECT USRUID, USRID, NM, USRGRUID AS OWNERID FROM T_USR"
            " WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRGRUID IN "
         << tree;

@@ -8,7 +8,6 @@
 #include "common/logger.h"
 #include "database/connection_manager.h"
 #include "database/last_error.h"
-#include "database/search.h"
 #include "rest/web_session.h"
 #include "service/service_manager.h"
 

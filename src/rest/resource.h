@@ -8,6 +8,7 @@
 #include "data/entity.h"
 #include "data/query.h"
 #include "database/audit_helper.h"
+#include "database/search.h"
 #include "rest/web_request_handler.h"
 #include "service/service_task.h"
 
@@ -71,7 +72,7 @@ void requireAll(const Numbers& ids, Exists exists, int code);
 
 // --- Lists
 
-constexpr int mostRows = 20000;  // of a list, which has to fit into the memory
+using quorvex::database::mostRows;
 
 // What a list is asked for, as the stores take it. What makes no sense counts as missing. Without a limit it
 // has the first `mostRows` rows, whatever the offset is.

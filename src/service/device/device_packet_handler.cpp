@@ -209,8 +209,8 @@ int addHeld(DeviceRequest& request, std::uint16_t command, ptree& found) {
   for (auto& [key, row] : rows)
     for (const char* left : {"pin", "photo", "fingerprint_templates", "face_templates"}) row.erase(left);
   request.withTask([&](ServiceTask& task) {
-    while (rows.size() > request.room) rows.pop_back();
-    request.room -= rows.size();
+    while (rows.size() > request.rowsLeft) rows.pop_back();
+    request.rowsLeft -= rows.size();
     task.addResult(command, found);
   });
   return 0;

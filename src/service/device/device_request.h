@@ -8,6 +8,7 @@
 #include <set>
 #include <vector>
 
+#include "database/search.h"
 #include "database/sync_helper.h"
 #include "service/device/connection_listener.h"
 #include "service/device/link_frame.h"
@@ -49,7 +50,8 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   std::vector<SentSettings> settings;       // one for each frame with settings
   bool brokeOff = false;                    // not all of its frames could be built
 
-  std::size_t room = 20000;  // for rows of what terminals have; changed while working on the task
+  // For what terminals have. Changed while working on the task.
+  std::size_t rowsLeft = quorvex::database::mostRows;
 
   // Adds a frame for the device. It is used up: for another device there are shared ones.
   virtual void pushRequestPacket(std::uint32_t device, const packet_ptr& frame);
