@@ -3,7 +3,7 @@
 
 #include "data/date_time_util.h"
 #include "database/log_helper.h"
-#include "database/schema_maintainer.h"
+#include "support/new_database.h"
 #include "support/scratch.h"
 
 // The event log beside the bare engine, on a log of 4.8 million events in 24 months. Storing uploads may take
@@ -28,12 +28,7 @@ std::string numbersTo(int last) {
 class Site {
  public:
   Site() {
-    {
-      Connection maker(folder_ / "site.db", "", false);
-      maker.open();
-      SchemaMaintainer schema(&maker);
-      if (!schema.create() || !schema.update()) throw std::runtime_error("run this where data.dat is");
-    }
+    makeDatabase(folder_ / "site.db");
     connection_.open();
     connection_.execute(numbersTo(devices) +
                         "INSERT INTO T_DEV (DEVID, DEVTYPUID, NM) SELECT I, 1, 'Device ' || I FROM N;" +

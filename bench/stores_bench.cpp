@@ -8,12 +8,12 @@
 #include "database/access_group_helper.h"
 #include "database/device_helper.h"
 #include "database/door_helper.h"
-#include "database/schema_maintainer.h"
 #include "database/sync_helper.h"
 #include "database/transaction.h"
 #include "database/user_group_helper.h"
 #include "database/user_helper.h"
 #include "large_site.h"
+#include "support/new_database.h"
 #include "support/scratch.h"
 
 // The stores on a site of 200,000 users, 1,000 devices and 1,000 doors. What has a counterpart "plain" may
@@ -26,12 +26,7 @@ namespace {
 class Site {
  public:
   Site() {
-    {
-      Connection maker(folder_ / "site.db", "", false);
-      maker.open();
-      SchemaMaintainer schema(&maker);
-      if (!schema.create() || !schema.update()) throw std::runtime_error("run this where data.dat is");
-    }
+    makeDatabase(folder_ / "site.db");
     connection_.open();
     Transaction transaction(connection());
     connection_.execute(largeSite);
@@ -220,8 +215,7 @@ BENCHMARK(plainAllUsersDue)->Unit(benchmark::kMicrosecond);
 
 void allUsersDue(benchmark::State& state) {
   site();
-  for (auto _ : state)
-    benchmark::DoNotOptimize(SyncHelper::getUpdatedUsers(site(), {}));
+  for (auto _ : state) benchmark::DoNotOptimize(SyncHelper::getUpdatedUsers(site(), {}));
 }
 BENCHMARK(allUsersDue)->Unit(benchmark::kMicrosecond);
 

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "data/common_util.h"
-#include "database/schema_maintainer.h"
 #include "database/statement.h"
+#include "support/new_database.h"
 #include "support/scratch.h"
 
 // A store test works on a new database of the real schema, with foreign keys on as in the server.
@@ -13,12 +13,7 @@ class StoreTest : public testing::Test {
   StoreTest() {
     quorvex::data::CommonUtil::_ENCRYPT_KEY = quorvex::data::CommonUtil::_HASH_KEY =
         quorvex::crypto::keys::toKey("a key for tests");
-    {
-      quorvex::database::Connection maker(folder / "site.db", "", false);
-      EXPECT_TRUE(maker.open());
-      quorvex::database::SchemaMaintainer schema(&maker);
-      EXPECT_TRUE(schema.create() && schema.update());
-    }
+    makeDatabase(folder / "site.db");
     EXPECT_TRUE(connection_.open());
   }
 
