@@ -430,13 +430,6 @@ TEST_F(RandomSite, IsWhatEachTerminalHolds) {
     ASSERT_TRUE(waitUntilAllAreUpToDate());
     std::vector<KeepingTerminal::Records> held;
     for (const auto& each : terminals) held.push_back(each->records());
-    if (std::getenv("SHOW"))
-      for (const auto& each : held) {
-        std::map<std::string, int> n;
-        for (const auto& [k, v] : each) ++n[k.substr(0, 3)];
-        for (auto& [k, c] : n) std::cerr << k << ":" << c << " ";
-        std::cerr << "\n";
-      }
     // Sent everything anew, they hold the same.
     ask(TASK_SYNC_ALL, R"({"SyncOption": {"clean": true}})");
     ASSERT_TRUE(waitUntilAllAreUpToDate());
