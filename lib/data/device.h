@@ -143,7 +143,8 @@ class Device : public EntityOf<Device> {
     WlanBlock = 0x10,
     AuthenticationBlock = 0x20,  // with the operators of a terminal's menus
     FingerprintBlock = 0x80,
-    WiegandBlock = 0x2000
+    WiegandBlock = 0x2000,
+    ReadOnlyBlocks = 0x11  // which terminals tell, but are never sent
   };
   // Those that a device's JSON has something for.
   static int getConfigMask(const ptree& device);

@@ -12,8 +12,6 @@ using data::Field;
 
 namespace {
 
-constexpr std::uint32_t neverSent = 0x11;
-
 template <class Wanted>
 bool addFields(Connection* connection, std::uint32_t device, const Device& values, Wanted wanted) {
   int blocks = 0;
@@ -57,7 +55,7 @@ bool DueSettings::has(const Field& field) const {
 
 DueSettings getDueSettings(Connection* connection, std::uint32_t device) {
   Statement due(connection);
-  due << "SELECT D.CFGDUE & IFNULL(T.JSNMSK, 0) & ~" << neverSent
+  due << "SELECT D.CFGDUE & IFNULL(T.JSNMSK, 0) & ~" << Device::ReadOnlyBlocks
       << " AS DUE, D.CFGEDT, D.CFGSET FROM T_DEV D JOIN T_DEVTYP T ON T.DEVTYPUID = D.DEVTYPUID"
          " WHERE D.DEL = 'N' AND D.DEVID = "
       << device;

@@ -67,8 +67,7 @@ class HandlerTest : public SiteTest {
     for (const int command : posted_->commands) out << " " << command;
     if (request.task) {
       out << " " << request.task->command() << (request.task->sync() ? "" : "&");
-      const int command = request.task->command();
-      const bool synchronises = command >= TASK_SYNC_ALL && command <= TASK_SYNC_BLACKLIST;
+      const bool synchronises = isSynchronisation(request.task->command());
       EXPECT_TRUE(!request.task->sync() ||
                   request.task->parameter() == (synchronises ? quorvex::ptree() : request.json()))
           << request.str();

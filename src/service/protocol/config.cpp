@@ -1,4 +1,5 @@
 #include "common/logger.h"
+#include "data/device.h"
 #include "service/protocol/config_blocks.h"
 #include "service/protocol/payloads.h"
 
@@ -42,7 +43,7 @@ void parseBlock(std::uint32_t type, std::string_view body, ptree& device, const 
 bool buildSetConfig(packet& frame, const ptree& tree, std::uint32_t mask) {
   const ptree* device = find(tree, "Device", "no device object");
   if (!device) return false;
-  mask &= ~READ_ONLY_BLOCKS;
+  mask &= ~quorvex::data::Device::ReadOnlyBlocks;
   std::size_t wanted = 0;
   std::string blocks;
   for (const ConfigBlock& block : configBlocks) {

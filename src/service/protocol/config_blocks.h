@@ -23,5 +23,4 @@ struct ConfigBlock {
   bool clears = false;
 };
 extern const std::vector<ConfigBlock> configBlocks;  // in the order in which they are sent
-constexpr std::uint32_t READ_ONLY_BLOCKS = 0x11;
 constexpr std::uint32_t FACTORY_BLOCK = 0x1;
