@@ -8,6 +8,7 @@
 #include "common/logger.h"
 #include "database/connection_manager.h"
 #include "database/last_error.h"
+#include "database/permission_helper.h"
 #include "rest/web_session.h"
 #include "service/service_manager.h"
 
@@ -70,6 +71,10 @@ Connection* connection() {
 
 const std::string& operatorOf(const WebRequest& request) {
   return request.session->userId();
+}
+
+bool isAdministrator(const WebRequest& request) {
+  return PermissionHelper::havePermissionId(connection(), operatorOf(request), {1});
 }
 
 Operation passOn(int command) {

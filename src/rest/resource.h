@@ -31,6 +31,7 @@ void require(bool ok, int code);
 
 quorvex::database::Connection* connection();               // the calling thread's own
 const std::string& operatorOf(const WebRequest& request);  // the user id of whoever has logged in
+bool isAdministrator(const WebRequest& request);
 
 // Passes the body on to a service, and the service's answer back.
 Operation passOn(int command);

@@ -3,7 +3,6 @@
 #include "common/configuration.h"
 #include "data/device.h"
 #include "data/user_group.h"
-#include "database/permission_helper.h"
 #include "database/sync_helper.h"
 #include "database/user_group_helper.h"
 #include "rest/device_handler.h"
@@ -103,10 +102,8 @@ void removeMany(WebRequest& request) {
   const bool choice = hasParameter(request, "id");
   const std::string named = choice ? getParameter(request, "id") : "all";
   if (choice && !isAll(getId(request))) return remove(request, getId(request), named);
-  const std::string& user = operatorOf(request);
-  const bool administrator = PermissionHelper::havePermissionId(connection(), user, {1});
   UserHandler::deletePeople(request, "UserGroup", named, [&] {
-    return Store::deleteAllUserGroups(connection(), administrator ? "" : user);
+    return Store::deleteAllUserGroups(connection(), isAdministrator(request) ? "" : operatorOf(request));
   });
 }
 

@@ -14,7 +14,6 @@
 #include "data/user.h"
 #include "data/user_csv.h"
 #include "database/card_helper.h"
-#include "database/permission_helper.h"
 #include "database/user_helper.h"
 #include "rest/device_handler.h"
 #include "rest/report.h"
@@ -118,8 +117,7 @@ void deleteUser(WebRequest& request) {
 // Without ids everybody goes: for an administrator even himself, for others only those whom they may delete.
 void deleteUsers(WebRequest& request) {
   if (hasParameter(request, "id")) return remove(request, chosenUsers(request), getParameter(request, "id"));
-  if (!PermissionHelper::havePermissionId(connection(), operatorOf(request), {1}))
-    return remove(request, UserHelper::getUserIds(connection(), {}, 0), "all");
+  if (!isAdministrator(request)) return remove(request, UserHelper::getUserIds(connection(), {}, 0), "all");
   UserHandler::deletePeople(request, "User", "all", [] { return UserHelper::removeAllUsers(connection()); });
 }
 

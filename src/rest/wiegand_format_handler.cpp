@@ -2,14 +2,12 @@
 
 #include "data/device.h"
 #include "data/wiegand_format.h"
-#include "database/permission_helper.h"
 #include "database/wiegand_helper.h"
 #include "rest/device_handler.h"
 #include "rest/resource.h"
 
 using namespace rest;
 using quorvex::data::WiegandFormat;
-using quorvex::database::PermissionHelper;
 using Store = quorvex::database::WiegandHelper;
 
 namespace {
@@ -54,7 +52,7 @@ void removeOne(WebRequest& request) {
 
 // Takes every method, and so must ask by itself who may do this.
 void removeMany(WebRequest& request) {
-  require(PermissionHelper::havePermissionId(connection(), operatorOf(request), {1}), 20);
+  require(isAdministrator(request), 20);
   const auto rows = request.json().get_child_optional("WiegandFormatCollection.rows");
   require(rows && !rows->empty(), 104);
   Numbers ids;
