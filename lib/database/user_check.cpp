@@ -79,11 +79,6 @@ bool UserHelper::loginIdExists(Connection* connection, const std::string& loginI
   return (Statement(connection) << "SELECT 1 FROM T_USR WHERE DEL = 'N' AND LGNID = " << loginId).exists();
 }
 
-std::uint32_t UserHelper::getLastVersion(Connection* connection) {
-  return (Statement(connection) << "SELECT MAX(LSTMOD) FROM T_USR WHERE ISUSRGR = 'N'")
-      .value<std::uint32_t>();
-}
-
 bool UserHelper::getUserHeader(Connection* connection, const std::string& id, QX2User& header) {
   Statement user(connection);
   user << "SELECT UDTCNT, (SELECT COUNT(*) FROM T_USRCRD C WHERE C.USRUID = U.USRUID) AS CARDS,"

@@ -90,7 +90,6 @@ class UserHelper {
   static bool loginIdExists(Connection* connection, const std::string& loginId);
   static Uids uidsOf(Connection* connection, const Ids& ids);  // live users only
   static Uids editableUids(Connection* connection, const Ids& ids, const std::string& operatorId);
-  static std::uint32_t getLastVersion(Connection* connection);
   static bool getUserHeader(Connection* connection, const std::string& id, QX2User& header);
 
   // The operator with this login id and password, or null. Throws 65641 or 65642 when one of them is missing.
