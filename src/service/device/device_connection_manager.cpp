@@ -115,6 +115,11 @@ void DeviceConnectionManager::connect(std::uint32_t device, const std::string& i
   link->dial({address, static_cast<std::uint16_t>(port)});
 }
 
+void DeviceConnectionManager::connect(const quorvex::ptree& device, std::function<void(int code)> opened) {
+  connect(device.get<std::uint32_t>("id", 0), device.get("lan.ip", ""), device.get("lan.device_port", 0),
+          std::move(opened));
+}
+
 DeviceConnectionPtr DeviceConnectionManager::findLink(std::uint32_t device) const {
   const std::lock_guard<std::mutex> lock(mutex_);
   const auto found = std::find_if(links_.begin(), links_.end(), [device](const auto& link) {

@@ -39,6 +39,9 @@ class DeviceConnectionManager {
   void connect(
       std::uint32_t device, const std::string& ip, int port,
       std::function<void(int code)> opened = [](int) {});
+  // The same for a device's JSON, which has its id and address.
+  void connect(
+      const quorvex::ptree& device, std::function<void(int code)> opened = [](int) {});
   // Sends the frames that were not sent yet.
   void sendRequest(DeviceRequest& request);
 

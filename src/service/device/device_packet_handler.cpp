@@ -141,7 +141,7 @@ bool addUser(const std::string& id, const ptree& row, std::int64_t group, const 
 }
 
 // All users of a piece, or none of them, but for those out of the operator's reach.
-int addUsers(DeviceRequest& request, const ptree& found) {
+int importUsers(DeviceRequest& request, const ptree& found) {
   const std::string operatorId = request.task()->parameter().get("operator_id", "");
   ptree added;
   int code = 0;
@@ -178,7 +178,7 @@ int addUsers(DeviceRequest& request, const ptree& found) {
 }
 
 // The browser wants a page of those users that the terminal has and the server has not, or not like this.
-int getUsers(DeviceRequest& request, ptree& found) {
+int addPageOfUsers(DeviceRequest& request, ptree& found) {
   for (auto& [key, row] : found.get_child("rows")) row.erase("pin");  // which no operator needs
   request.withTask([&](ServiceTask& task) {
     const ptree query = task.parameter().get_child("Query", ptree());
@@ -217,7 +217,7 @@ int addHeld(DeviceRequest& request, std::uint16_t command, ptree& found) {
 }
 
 // The frames for several doors of one terminal have each brought all its doors.
-int handleGetDoorStatus(DeviceRequest& request, const ptree& found) {
+int addDoorStatus(DeviceRequest& request, const ptree& found) {
   request.withTask([&](ServiceTask& task) {
     std::map<std::uint32_t, ptree> doors;
     for (const ptree* rows :
@@ -299,10 +299,11 @@ int DevicePacketHandler::handlePacket(DeviceRequest& request, const packet_ptr& 
   ptree found;
   if (!parser_.parse(answer, found)) return search ? 0 : 1012;
   if (search) return addDiscovered(request, found);
-  if (command == QX2_CMD_GET_DOOR_STATUS) return handleGetDoorStatus(request, found);
+  if (command == QX2_CMD_GET_DOOR_STATUS) return addDoorStatus(request, found);
   if (task == TASK_UPDATE_DEVICE) return storeConfiguration(found);
-  if (task == TASK_GET_DEVICE_USERS) return getUsers(request, found.get_child("UserCollection"));
-  if (task == TASK_IMPORT_USERS_FROM_DEVICE) return addUsers(request, found.get_child("UserCollection.rows"));
+  if (task == TASK_GET_DEVICE_USERS) return addPageOfUsers(request, found.get_child("UserCollection"));
+  if (task == TASK_IMPORT_USERS_FROM_DEVICE)
+    return importUsers(request, found.get_child("UserCollection.rows"));
   if (task == TASK_GET_ALL) return addHeld(request, command, found);
   request.withTask([&](ServiceTask& each) {
     if (each.result().empty()) each.setResult(found);

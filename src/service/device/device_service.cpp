@@ -141,7 +141,7 @@ void DeviceService::taskConnectDevice(const ptree& parameter) {
   if (!device)
     log(Error, "NET") << "can not connect: no device object";
   else
-    links_.connect(idOf(*device), device->get("lan.ip", ""), device->get("lan.device_port", 0));
+    links_.connect(*device);
 }
 
 void DeviceService::taskDisconnectDevice(const ptree& parameter) {
@@ -197,12 +197,10 @@ void DeviceService::sendRequest(const DeviceRequestPtr& request) {
 
 void DeviceService::transmit(const DeviceRequestPtr& request) {
   if (request->openConnection) {
-    const ptree& device = request->task()->parameter().get_child("Device");
-    return links_.connect(idOf(device), device.get("lan.ip", ""), device.get("lan.device_port", 0),
-                          [this, request](int code) {
-                            request->setTaskCode(code);
-                            complete(request);
-                          });
+    return links_.connect(request->task()->parameter().get_child("Device"), [this, request](int code) {
+      request->setTaskCode(code);
+      complete(request);
+    });
   }
   if (request->udp) {
     for (const packet_ptr& frame : request->requestPackets())

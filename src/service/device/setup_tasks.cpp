@@ -177,7 +177,7 @@ DeviceRequestPtr handleRegisterDevice(const DeviceTask& task) {
     } else {
       for (const std::uint32_t slave : DeviceHelper::getSlaveDevicesByParent(connection(), device))
         leaveFormerLine(slave, device);
-      task.links.connect(device, row.get("lan.ip", ""), row.get("lan.device_port", 0));
+      task.links.connect(row);
     }
   }
   const DeviceRequestPtr request = task.newRequest();
