@@ -42,8 +42,8 @@ class Report : public InScratchFolder {
 
   // It leaves its arguments in "arguments".
   static void setEngine(const std::string& script) {
-    write("report/ncreport", "#!/bin/sh\nprintf '%s\\n' \"$@\" >arguments\n" + script);
-    chmod("report/ncreport", 0755);
+    write("report/engine", "#!/bin/sh\nprintf '%s\\n' \"$@\" >arguments\n" + script);
+    chmod("report/engine", 0755);
   }
 
   static Texts print(const std::string& view, const std::string& data = R"({"C": {"rows": [{"a": "1"}]}})") {
@@ -107,12 +107,12 @@ TEST_F(Report, AnswersWithWhatTheEngineHasMade) {
 }
 
 TEST_F(Report, SaysOnceWhatIsMissing) {
-  fs::remove("report/ncreport");
+  fs::remove("report/engine");
   EXPECT_THAT(print("{}"), IsEmpty());
   const std::string text = log();
-  const std::size_t at = text.find("report/ncreport: No such file");
+  const std::size_t at = text.find("report/engine: No such file");
   EXPECT_NE(at, text.npos) << text;
-  EXPECT_EQ(text.find("report/ncreport", at + 1), text.npos);
+  EXPECT_EQ(text.find("report/engine", at + 1), text.npos);
 
   fs::remove("report/list.xml");
   EXPECT_THAT(print("{}"), IsEmpty());
@@ -126,7 +126,7 @@ TEST_F(Report, ReadsItsSettings) {
   write(
       "report/report_config.ini",
       "[listx]\ntemplate_file=none.xml\n\n[LIST]\r\ntemplate_file =none.xml\n;template_file=none.xml\n"
-      "Template_File=report/list.xml \r\nDATASOURCE_NAME=a b\n[common_setting]\nreport_exe=report/ncreport\n"
+      "Template_File=report/list.xml \r\nDATASOURCE_NAME=a b\n[common_setting]\nreport_exe=report/engine\n"
       "output_path=out\nlog_path=logs\nlog_level=1\n[list]\ndatasource_name=none\n");
   EXPECT_THAT(print("{}"), ElementsAre("p1.svg"));
   EXPECT_EQ(arguments().at(3), "a b");

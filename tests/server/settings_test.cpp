@@ -97,8 +97,8 @@ TEST_F(Operator, PrintsAList) {
   EXPECT_EQ(print().get("total", ""), "0") << "there is no engine";
 
   // It gets a template, the rows, and the beginning of the names of its files.
-  std::ofstream(server.path("report/ncreport")) << "#!/bin/sh\ncp $2 $3_1.svg\necho $3_1.svg\n";
-  std::filesystem::permissions(server.path("report/ncreport"), std::filesystem::perms::owner_all);
+  std::ofstream(server.path("report/engine")) << "#!/bin/sh\ncp $2 $3_1.svg\necho $3_1.svg\n";
+  std::filesystem::permissions(server.path("report/engine"), std::filesystem::perms::owner_all);
   const auto files = print();
   ASSERT_EQ(files.get("total", ""), "1");
   const auto& file = files.get_child("rows").front().second;
