@@ -1,5 +1,8 @@
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 
+#include <cerrno>
 #include <csignal>
 #include <cstring>
 #include <filesystem>
@@ -20,6 +23,16 @@ void enterOwnFolder(const char* program) {
   const bool named = program && std::strchr(program, '/');
   fs::current_path(
       fs::absolute(named ? fs::path(program) : fs::read_symlink("/proc/self/exe")).parent_path());
+}
+
+// Only one process works in a folder. One that its launcher has left behind may still be putting another file
+// in the place of the database, and what a second stored meanwhile would be lost.
+void waitForEarlierServer() {
+  const int folder = open(".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);  // stays open, and so locked
+  const auto isTaken = [folder] { return flock(folder, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; };
+  if (!isTaken()) return;
+  log(Warning, "SYS") << "waits for the end of another server in this folder";
+  while (!Configuration::stopServer() && isTaken()) std::this_thread::sleep_for(100ms);
 }
 
 void handleSignals() {
@@ -43,6 +56,8 @@ int main(int, char* argv[]) {
   try {
     enterOwnFolder(argv[0]);
     quorvex::Logger::initLog();
+    waitForEarlierServer();
+    if (Configuration::stopServer()) return 0;
     allowOpenFiles();
     Configuration::instance().load();
 

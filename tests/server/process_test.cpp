@@ -1,4 +1,7 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/file.h>
+#include <unistd.h>
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
@@ -70,6 +73,22 @@ TEST(Process, TellsTheLauncherThatItCannotStart) {
     boost::asio::io_context context;
     const tcp::acceptor taken(context, tcp::endpoint(tcp::v4(), port));
     cannotStart(reason);
+  }
+}
+
+TEST(Process, WaitsForTheEndOfAnotherInItsFolder) {
+  RunningServer server;
+  const int other = open(server.path("").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  ASSERT_EQ(flock(other, LOCK_EX), 0);
+  for (const bool ends : {false, true}) {
+    server.start();
+    server.waitForLog("waits for the end of another server");
+    EXPECT_THAT(server.log(), Not(HasSubstr("start quorvex server")));
+    if (ends) {
+      close(other);
+      server.waitForLog("start quorvex server");
+    }
+    EXPECT_EQ(server.stop(), 0);
   }
 }
 
