@@ -99,6 +99,14 @@ bool switchAndDie(int on, int calls, bool& told) {
   return status == 0;
 }
 
+TEST_F(EncryptionTest, ASwitchThatFailsLeavesTheBackup) {
+  Configuration::instance().setDatabaseConnectionString("site.db");
+  writeFile("site.db.bk", "last night's", 0600);
+  fs::create_directory("site.db.log.bk.enc");  // where the second export belongs
+  EXPECT_EQ(request(1), 1000);
+  EXPECT_EQ(readFile("site.db.bk"), "last night's");
+}
+
 TEST_F(EncryptionTest, ASwitchThatIsKilledAnywhereLeavesTheWholeSite) {
   Configuration::instance().setDatabaseConnectionString("site.db");
   connection()->execute(

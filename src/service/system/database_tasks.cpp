@@ -46,14 +46,14 @@ void exportFile(const std::string& file, const std::string& target, const databa
 }
 
 // The first export is also the standing backup: one that is not encrypted must not stay beside a database
-// that is.
+// that is. So it gives way last, when nothing can fail any more.
 void exportFirst() {
   const std::string backup = path() + ".bk", exported = path() + ".enc";
-  exportFile(path(), backup, isStopping);
-  fs::remove(exported);
-  fs::create_hard_link(backup, exported);
+  exportFile(path(), exported, isStopping);
   archiveOldEvents();
   exportFile(path() + archive, path() + archive + ".enc", isStopping);
+  fs::remove(backup);
+  fs::create_hard_link(exported, backup);
 }
 
 }  // namespace
