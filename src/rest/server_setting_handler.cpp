@@ -70,12 +70,13 @@ void changeSettings(WebRequest& request) {
 }
 
 // A backup never takes the place of another file, nor that of one which the server would take for its own:
-// the log's archive, its settings or its key. An earlier backup gives way.
+// the log's archive, its settings, its key or what an interrupted copy has left. An earlier backup gives way.
 bool isBackupName(const std::string& name) {
   const auto endsWith = [&](const std::string& end) {
     return name.size() > end.size() && name.compare(name.size() - end.size(), end.size(), end) == 0;
   };
-  if (!quorvex::isPlainName(name) || endsWith(".log.bk") || endsWith(".conf") || endsWith(".key"))
+  if (!quorvex::isPlainName(name) || endsWith(".log.bk") || endsWith(".conf") || endsWith(".key") ||
+      name == "unfinished_copy")
     return false;
   return endsWith(".bk") || !std::filesystem::exists(name);
 }

@@ -92,7 +92,7 @@ TEST_F(ServerSettings, LeaveTheServersOwnWorkToTheSystemService) {
       {"POST /api/setting/quorvex/start_update", "", "0 405"},
   });
   for (const char* name : {"", "..", "../old.bk", "nginx/a.bk", "/tmp/a.bk", "site.db", "system.conf",
-                           "log.conf", "database.key", "site.db.log.bk"})
+                           "log.conf", "database.key", "site.db.log.bk", "unfinished_copy"})
     expect({{"POST /api/setting/quorvex/db_backup", backup(name), "30"}});
 }
 
