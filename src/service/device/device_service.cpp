@@ -310,10 +310,10 @@ void DeviceService::noteProgress(const DeviceRequest& request, const Outcome& ou
   if (task.command() == TASK_UPDATE_DEVICE) late_.returned(idOf(task.parameter(), "Device.id"));
   if (task.command() == TASK_FINGERPRINT_FORMAT_CHANGED) postTask(TASK_SYNC_USER, {});
   if (!recordsWhatItDid(request)) return;
+  if (!concernsRecords(task.command())) return bringUpToDate();  // these were settings
 
   const bool ours = task.requester() == id();
   for (const auto& [device, code] : outcome) {
-    if (!concernsRecords(task.command())) continue;  // these were settings
     if (request.goals.empty()) {
       late_.noticed(device);  // it was emptied
     } else if (code == 0) {

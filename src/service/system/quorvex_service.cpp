@@ -123,12 +123,7 @@ void QuorvexService::backUpAtNight() {
   if (local.tm_hour != 3 || now - lastBackup_ <= 3h) return;
   lastBackup_ = now;
 
-  char day[9];
-  std::strftime(day, sizeof day, "%Y%m%d", &local);
   ptree parameter;
-  parameter.put("file_name", Configuration::instance().databaseConnectionString() + "." + day + ".bk");
-  parameter.put("auto_delete", "1");
-  const ServiceTaskPtr backup = ServiceTask::createTask(TASK_BACKUP_DB);
-  backup->setParameter(parameter);
-  ServiceManager::instance()->postRequest(backup);
+  parameter.put("file_name", Configuration::instance().databaseConnectionString() + ".bk");
+  ServiceManager::instance()->postRequest(ServiceTask::createTask(TASK_BACKUP_DB, parameter));
 }

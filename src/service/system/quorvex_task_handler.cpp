@@ -77,9 +77,7 @@ void QuorvexTaskHandler::executeTriggerAction(const ServiceTaskPtr& task) {
   auto action = data::fromJson<AlarmAction>(task->parameter());
   const ptree output = outputOf(action);
   if (!output.empty()) {
-    const ServiceTaskPtr run = ServiceTask::createTask(TASK_RUN_ACTION);
-    run->setParameter(output);
-    ServiceManager::instance()->postRequest(run);
+    ServiceManager::instance()->postRequest(ServiceTask::createTask(TASK_RUN_ACTION, output));
     task->setResult(output);
   }
   if (action.getAlarmEmails().empty()) return;
@@ -87,7 +85,6 @@ void QuorvexTaskHandler::executeTriggerAction(const ServiceTaskPtr& task) {
     log(Error, "SYS") << "Smtp error: too many alarm mails are waiting";
     return;
   }
-  action.getAlarmSound() = {};  // nothing for a mail, and large
   ++waitingMails_;
   mails_.post([this, action] {
     --waitingMails_;
