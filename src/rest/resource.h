@@ -15,12 +15,12 @@
 // What the operations of resources are made of. An operation reads as its checks in their order; the first
 // one that fails ends it with a result code:
 //
-//   void updateDoor(WebRequest& request) {
-//     const Door door = load<Door>(request, "Door", 702);
+//   void updateSchedule(WebRequest& request) {
+//     const auto schedule = load<Schedule>(request, "Schedule", 702);
 //     const auto id = toNumber(getIdFromUri(request));
-//     require(DoorHelper::stillExist(connection(), id), 601);
-//     require(DoorHelper::updateDoors(connection(), {id}, door), 800);
-//     attach(request, TASK_SYNC_DOOR);
+//     require(ScheduleHelper::exists(connection(), id), 604);
+//     require(ScheduleHelper::updateSchedules(connection(), {id}, schedule), 800);
+//     attach(request, TASK_SYNC_SCHEDULE);
 //   }
 namespace rest {
 
