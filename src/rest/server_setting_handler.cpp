@@ -8,8 +8,8 @@
 #include "database/device_helper.h"
 #include "database/transaction.h"
 #include "database/user_helper.h"
+#include "rest/front_web_server.h"
 #include "rest/resource.h"
-#include "rest/web_protocol_manager.h"
 
 using namespace rest;
 using namespace quorvex::database;
@@ -59,14 +59,13 @@ void changeSettings(WebRequest& request) {
   const bool moved = settings.serverAddress() != address;
   if (!moved && settings.getUseSSL() == ssl) return;
   try {
-    if (settings.getUseSSL() == 1)
-      WebProtocolManager::makeCertificate(moved ? settings.serverAddress() : "0.0.0.0");
+    if (settings.getUseSSL() == 1) makeCertificate(moved ? settings.serverAddress() : "0.0.0.0");
   } catch (const std::exception&) {
     settings.setServerAddress(address);
     settings.setUseSSL(ssl);
     throw;
   }
-  WebProtocolManager::reloadWebServer();
+  reloadWebServer();
 }
 
 // A backup never takes the place of another file, nor that of one which the server would take for its own:

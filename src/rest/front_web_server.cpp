@@ -1,4 +1,4 @@
-#include "rest/web_protocol_manager.h"
+#include "rest/front_web_server.h"
 
 #include <openssl/evp.h>
 #include <openssl/pem.h>
@@ -15,6 +15,7 @@
 
 using quorvex::Configuration;
 
+namespace rest {
 namespace {
 
 const std::string keyFile = "nginx/conf/quorvex_cert.key";
@@ -82,7 +83,7 @@ std::string firstAddress() {
 
 }  // namespace
 
-bool WebProtocolManager::makeCertificate(std::string address) {
+bool makeCertificate(std::string address) {
   if (address == "0.0.0.0") address = firstAddress();
   Configuration& settings = Configuration::instance();
   if (address == settings.getAddrSSL() && std::filesystem::exists(keyFile) &&
@@ -109,9 +110,11 @@ bool WebProtocolManager::makeCertificate(std::string address) {
   return true;
 }
 
-void WebProtocolManager::reloadWebServer() {
+void reloadWebServer() {
   log(Info, "SYS") << "reload webserver";
   // Standard output belongs to the launcher.
   if (std::system("nginx/nginx -s reload -p nginx >&2") != 0)
     log(Warning, "SYS") << "the web server did not reload";
 }
+
+}  // namespace rest

@@ -1,4 +1,4 @@
-#include "rest/web_protocol_manager.h"
+#include "rest/front_web_server.h"
 
 #include <gtest/gtest.h>
 
@@ -27,20 +27,20 @@ class Certificate : public SiteTest {
 };
 
 TEST_F(Certificate, IsMadeAnewForAnotherAddressAndWhenAFileIsMissing) {
-  EXPECT_THROW(WebProtocolManager::makeCertificate("10.0.0.1"), std::runtime_error);  // there is no folder
+  EXPECT_THROW(rest::makeCertificate("10.0.0.1"), std::runtime_error);  // there is no folder
   fs::create_directories("nginx/conf");
-  EXPECT_TRUE(WebProtocolManager::makeCertificate("10.0.0.1"));
+  EXPECT_TRUE(rest::makeCertificate("10.0.0.1"));
   EXPECT_TRUE(fitsFor("10.0.0.1"));
   EXPECT_EQ(fs::status("nginx/conf/quorvex_cert.key").permissions(),
             fs::perms::owner_read | fs::perms::owner_write);
 
   const std::string first = quorvex::readFile("nginx/conf/quorvex_cert.key");
-  EXPECT_FALSE(WebProtocolManager::makeCertificate("10.0.0.1"));
+  EXPECT_FALSE(rest::makeCertificate("10.0.0.1"));
   EXPECT_EQ(quorvex::readFile("nginx/conf/quorvex_cert.key"), first);
 
   fs::remove("nginx/conf/quorvex_cert.crt");
-  EXPECT_TRUE(WebProtocolManager::makeCertificate("10.0.0.1"));
-  EXPECT_TRUE(WebProtocolManager::makeCertificate("10.0.0.2"));
+  EXPECT_TRUE(rest::makeCertificate("10.0.0.1"));
+  EXPECT_TRUE(rest::makeCertificate("10.0.0.2"));
   EXPECT_TRUE(fitsFor("10.0.0.2"));
 }
 
@@ -48,7 +48,7 @@ TEST_F(Certificate, IsReadAgainByTheWebServer) {
   fs::create_directory("nginx");
   std::ofstream("nginx/nginx") << "#!/bin/sh\necho \"$@\" >>called\n";
   fs::permissions("nginx/nginx", fs::perms::owner_all);
-  WebProtocolManager::reloadWebServer();
+  rest::reloadWebServer();
   EXPECT_EQ(quorvex::readFile("called"), "-s reload -p nginx\n");
 }
 
