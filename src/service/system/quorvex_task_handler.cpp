@@ -1,9 +1,9 @@
 #include "service/system/quorvex_task_handler.h"
 
 #include "common/logger.h"
+#include "common/smtp_client.h"
 #include "database/alarm_helper.h"
 #include "database/connection_manager.h"
-#include "monitoring/event_alarm.h"
 #include "report/report.h"
 #include "service/service_manager.h"
 #include "service/system/csv_tasks.h"
@@ -11,6 +11,7 @@
 
 using namespace quorvex;
 using data::AlarmAction;
+using data::AlarmMessage;
 using data::AlarmSmtp;
 using data::OutputSignal;
 using database::AlarmHelper;
@@ -33,6 +34,46 @@ ptree outputOf(AlarmAction& action) {
   result.put("ActionCollection.total", 1);
   result.put_child("ActionCollection.rows", rows);
   return result;
+}
+
+// The mail server of the action's setting. Its task carries no password, so the setting is read again;
+// without one of its own, the action takes the first.
+AlarmSmtp smtpOf(AlarmAction& action) {
+  database::Connection* const connection = database::ConnectionManager::get()->connectionFroQuorvex();
+  AlarmSmtp smtp = AlarmHelper::getAlarmSmtp(connection, action.getAlarmSmtp().getValueInt(AlarmSmtp::_ID));
+  if (smtp.isSet(AlarmSmtp::_ID)) return smtp;
+  const std::vector<AlarmSmtp> all = AlarmHelper::getAlarmSmtps(connection);
+  return all.empty() ? AlarmSmtp() : all.front();
+}
+
+// Mails the message of the action to each of its recipients, which may take a minute. What fails is logged
+// and holds up none of the others.
+void mail(AlarmAction action) {
+  const AlarmSmtp smtp = smtpOf(action);
+  if (!smtp.isSet(AlarmSmtp::_ID)) {
+    log(Warning, "SYS") << "no smtp server exists";
+    return;
+  }
+  AlarmMessage& message = action.getAlarmDisplayMessage();
+  std::string subject = message.getValueString(AlarmMessage::_NM);
+  if (subject.empty()) subject = action.getValueString(AlarmAction::_NM);
+  if (subject.empty()) subject = "Alarm";
+  try {
+    SmtpClient client({smtp.getValueString(AlarmSmtp::_SMTPSRVADR),
+                       static_cast<SmtpServer::Security>(smtp.getValueInt(AlarmSmtp::_SMTPSEC)),
+                       static_cast<int>(smtp.getValueInt(AlarmSmtp::_SMTPSRVPT)),
+                       smtp.getValueString(AlarmSmtp::_SMTPUSN), smtp.getValueString(AlarmSmtp::_SMTPPW)});
+    for (const std::string& recipient : action.getAlarmEmails()) {
+      try {
+        client.send(smtp.getValueString(AlarmSmtp::_SENDER), recipient, subject,
+                    message.getValueString(AlarmMessage::_MSG));
+      } catch (const std::exception& e) {
+        log(Error, "SYS") << "Smtp error: " << recipient << ": " << e.what();
+      }
+    }
+  } catch (const std::exception& e) {
+    log(Error, "SYS") << "Smtp error: " << e.what();
+  }
 }
 
 }  // namespace
@@ -90,19 +131,6 @@ void QuorvexTaskHandler::executeTriggerAction(const ServiceTaskPtr& task) {
     --waitingMails_;
     mail(action);
   });
-}
-
-// The task carries no password, so the server is read again. Without one of its own, the action takes the
-// first.
-void QuorvexTaskHandler::mail(AlarmAction action) {
-  database::Connection* const connection = database::ConnectionManager::get()->connectionFroQuorvex();
-  AlarmSmtp& smtp = action.getAlarmSmtp();
-  smtp = AlarmHelper::getAlarmSmtp(connection, smtp.getValueInt(AlarmSmtp::_ID));
-  if (!smtp.isSet(AlarmSmtp::_ID)) {
-    const std::vector<AlarmSmtp> all = AlarmHelper::getAlarmSmtps(connection);
-    if (!all.empty()) smtp = all.front();
-  }
-  monitoring::EventAlarm::executeAction(action);
 }
 
 // The front web server has the files under "/report/".

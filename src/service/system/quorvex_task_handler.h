@@ -2,7 +2,6 @@
 
 #include <atomic>
 
-#include "data/alarm.h"
 #include "service/service_task.h"
 #include "service/work_queue.h"
 
@@ -18,7 +17,6 @@ class QuorvexTaskHandler {
  private:
   void executeTriggerAction(const ServiceTaskPtr& task);
   void generateReport(ServiceTask& task);
-  void mail(quorvex::data::AlarmAction action);
 
   std::atomic<int> waitingMails_{0};
   WorkQueue mails_;  // one thread, so that a dead mail server holds up nothing else
