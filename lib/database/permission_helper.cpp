@@ -1,6 +1,7 @@
 #include "database/permission_helper.h"
 
 #include <algorithm>
+#include <set>
 
 #include "common/web_response_code.h"
 #include "database/entity_row.h"
@@ -16,7 +17,7 @@ using data::PermissionPtr;
 using data::User;
 
 constexpr int predefinedItems = 106;
-constexpr int firstAdministrator = 206;
+constexpr int unknownUser = 201, firstAdministrator = 206;
 constexpr std::int64_t administrators = 1;
 
 std::vector<PermissionPtr> read(Connection* connection, const std::vector<std::int64_t>& ids) {
@@ -37,17 +38,17 @@ bool withdraw(Connection* connection, const PermissionHelper::Ids& ids) {
 }
 
 bool give(Connection* connection, Permission& permission) {
-  std::vector<std::string> users;
+  std::set<std::string> users;
   for (const data::UserPtr& user : permission.getOperators())
-    users.push_back(user->getValueString(User::_USER_ID));
+    users.insert(user->getValueString(User::_USER_ID));
   const std::int64_t id = permission.getValueInt(Permission::_ID);
   if (id == administrators)
-    users.push_back("1");
-  else if (std::find(users.begin(), users.end(), "1") != users.end())
+    users.insert("1");
+  else if (users.count("1") != 0)
     throw DatabaseException(firstAdministrator);
-  Statement update(connection);
-  update << "UPDATE T_USR SET PERMUID = " << id << " WHERE ISUSRGR = 'N' AND USRID IN " << users;
-  return update.run();
+  const UserHelper::Uids uids = UserHelper::uidsOf(connection, {users.begin(), users.end()});
+  if (uids.size() < users.size()) throw DatabaseException(unknownUser);
+  return (Statement(connection) << "UPDATE T_USR SET PERMUID = " << id << " WHERE USRUID IN " << uids).run();
 }
 
 }  // namespace

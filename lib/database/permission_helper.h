@@ -20,8 +20,8 @@ class PermissionHelper {
   static std::vector<data::PermissionPtr> getPermission(Connection* connection);
   static data::PermissionPtr getPermission(Connection* connection, std::int64_t id);  // or null
 
-  // The operators, when they are set, are those who have the permission from then on. Throws 206 when that
-  // would change user "1".
+  // The operators, when they are set, are those who have the permission from then on. Throws 201 when one of
+  // them does not exist, and 206 when that would change user "1".
   static bool createPermission(Connection* connection, data::Permission& permission);  // sets its id
   static bool updatePermission(Connection* connection, std::int64_t id, data::Permission permission);
 

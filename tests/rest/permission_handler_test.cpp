@@ -61,6 +61,9 @@ TEST_F(Permissions, AreRefusedWhatWouldBreakThem) {
       {"DELETE /api/permissions?id=2+1", "", "106"},
       {"DELETE /api/permissions/2", "", "106"},
       {"DELETE /api/permissions/99", "", "30"},
+      {"PUT /api/permissions/2", operatorsOnly(R"({"user_id": 99})"), "201"},
+      {"PUT /api/permissions/2", operatorsOnly(R"({"user_id": 6}, {"user_id": 99})"), "201"},
+      {"POST /api/permissions", operatorsOnly(R"({"user_id": 99})"), "201"},
   });
   expect({{"POST /api/permissions", renamed, "20"},
           {"PUT /api/permissions/3", operatorsOnly(R"({"user_id": 7})"), "20"},
