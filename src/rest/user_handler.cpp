@@ -88,6 +88,8 @@ void update(WebRequest& request, const Ids& ids, const User& user, const std::st
   // The body may repeat the id of the one user that it changes.
   require(!user.isSet(User::_USER_ID) || ids == Ids{user.getValueString(User::_USER_ID)}, 207);
   requireUsers(ids);
+  // Of several, those above the operator stay as they are. When there is no other one, nothing is done.
+  require(!UserHelper::getEditableUserIds(connection(), ids, operatorOf(request)).empty(), 20);
   require(UserHelper::editUsers(connection(), ids, user, operatorOf(request)), 800);
   audit(request, AuditHelper::Updated, named);
   sendToTerminals(request);
