@@ -253,6 +253,20 @@ TEST_F(DeviceServiceTest, ReadsALogThatBeganAnewWhileTheTerminalWasAway) {
   }
 }
 
+TEST_F(DeviceServiceTest, FetchesWhatHasHappenedWhileATerminalHadNoLink) {
+  add({200});
+  start();
+  auto options = terminal(200);
+  options.away = [] {};
+  TerminalSimulator terminal(options);
+  ASSERT_TRUE(terminal.next(QX2_CMD_START_LOG_MON));
+  service->stop();
+  ASSERT_TRUE(terminal.waitClosed());
+  terminal.event({1, 1700000000, 200, "7", 0x1000, 0});
+  start();
+  EXPECT_TRUE(waitFor("SELECT LSTLGID FROM T_DEV", 1)) << "it dials again by itself";
+}
+
 TEST_F(DeviceServiceTest, AlarmsWaitForNoDatabase) {
   add({200});
   sql("INSERT INTO T_ALMACT (ALMUID, NM) VALUES (8, 'Siren');"

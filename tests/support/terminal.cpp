@@ -12,8 +12,8 @@ namespace {
 constexpr char USAGE[] =
     R"(terminal [--id N] [--connect HOST:PORT | --listen PORT] [--udp] [--max BYTES] [--log N]
 
-It connects to a server on this machine unless told otherwise, has N events in its log, prints the messages that it
-receives, and reads:
+It connects to a server on this machine unless told otherwise, and again whenever the link has ended. It has N events in
+its log, to which it adds what happens, prints the messages that it receives, and reads:
   event CODE [USER]            something has happened, now
   reply CMD RESULT [HEX]       from now on, the answer to a command: result and payload
   silent CMD                   from now on, none
@@ -97,6 +97,9 @@ int main(int argc, char** argv) {
     TerminalSimulator::Options options;
     options.keep = false;
     options.heard = print;
+    options.away = [] {
+      std::cerr << "There is no link to the server. Events are kept until there is one." << std::endl;
+    };
     if (!configure(options, argc, argv)) {
       std::cerr << USAGE;
       return 2;

@@ -41,14 +41,9 @@ int boundSocket(int type, int port) {
   return socket;
 }
 
-void noDelay(int socket) {
-  const int on = 1;
-  setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
-}
-
 }  // namespace
 
-TerminalSimulator::TerminalSimulator(Options options) : options_(std::move(options)) {
+TerminalSimulator::TerminalSimulator(Options options) : options_(std::move(options)), log_(options_.log) {
   check(pipe2(wake_, O_CLOEXEC), "pipe");  // a server that a test starts must not hold its other end
   if (options_.udp) udp_ = boundSocket(SOCK_DGRAM, UDP_PORT);
   if (options_.listen) {
@@ -58,20 +53,16 @@ TerminalSimulator::TerminalSimulator(Options options) : options_(std::move(optio
     socklen_t size = sizeof(address);
     check(getsockname(listening_, reinterpret_cast<sockaddr*>(&address), &size), "getsockname");
     listenPort_ = ntohs(address.sin_port);
-  } else if (options_.port != 0) {
-    link_ = check(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), "socket");
-    if (options_.receiveBuffer != 0)
-      setsockopt(link_, SOL_SOCKET, SO_RCVBUF, &options_.receiveBuffer, sizeof(options_.receiveBuffer));
-    const sockaddr_in address = addressOf(options_.host, options_.port);
-    check(connect(link_, reinterpret_cast<const sockaddr*>(&address), sizeof(address)), "connect");
-    noDelay(link_);
+  } else if (options_.port != 0 && !dial()) {
+    if (!options_.away) throw std::runtime_error("no server answers");
+    options_.away();
   }
   thread_ = std::thread([this] { run(); });
 }
 
 TerminalSimulator::~TerminalSimulator() {
-  close();
   ::close(wake_[1]);
+  close();
   thread_.join();
   for (const int file : {link_, listening_, udp_, wake_[0]})
     if (file >= 0) ::close(file);
@@ -80,29 +71,50 @@ TerminalSimulator::~TerminalSimulator() {
 void TerminalSimulator::run() {
   for (;;) {
     pollfd files[] = {{wake_[0], POLLIN, 0}, {link_, POLLIN, 0}, {listening_, POLLIN, 0}, {udp_, POLLIN, 0}};
-    if (poll(files, 4, -1) < 0) continue;
+    const bool away = options_.away && link_ < 0 && listening_ < 0;
+    if (poll(files, 4, away ? 1000 : -1) < 0) continue;
     if (files[0].revents) return;
+    if (away) dial();
     if (files[1].revents && !readPart()) hangUp();
-    if (files[2].revents && link_ < 0) {
-      const int link = accept4(listening_, nullptr, nullptr, SOCK_CLOEXEC);
-      noDelay(link);
-      const std::lock_guard<std::mutex> lock(mutex_);
-      link_ = link;
-      linked_ = closed_ = false;
-    }
+    if (files[2].revents && link_ < 0) take(accept4(listening_, nullptr, nullptr, SOCK_CLOEXEC));
     if (files[3].revents) readDatagram();
   }
 }
 
-void TerminalSimulator::hangUp() {
+// False when nobody answers there.
+bool TerminalSimulator::dial() {
+  const int link = check(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), "socket");
+  if (options_.receiveBuffer != 0)
+    setsockopt(link, SOL_SOCKET, SO_RCVBUF, &options_.receiveBuffer, sizeof(options_.receiveBuffer));
+  const sockaddr_in address = addressOf(options_.host, options_.port);
+  const bool answered = connect(link, reinterpret_cast<const sockaddr*>(&address), sizeof(address)) == 0;
+  if (answered)
+    take(link);
+  else
+    ::close(link);
+  return answered;
+}
+
+void TerminalSimulator::take(int link) {
+  const int on = 1;
+  setsockopt(link, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
   const std::lock_guard<std::mutex> lock(mutex_);
-  ::close(link_);
-  link_ = -1;
-  encrypt_ = false;
-  closed_ = true;
-  message_ = nullptr;
-  cipher_.setKey(quorvex::Crypto::DEFAULT_COMMUNICATION_ENC_KEY);
-  changed_.notify_all();
+  link_ = link;
+  linked_ = closed_ = false;
+}
+
+void TerminalSimulator::hangUp() {
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    ::close(link_);
+    link_ = -1;
+    encrypt_ = false;
+    closed_ = true;
+    message_ = nullptr;
+    cipher_.setKey(quorvex::Crypto::DEFAULT_COMMUNICATION_ENC_KEY);
+    changed_.notify_all();
+  }
+  if (options_.away) options_.away();
 }
 
 void TerminalSimulator::close() {
@@ -247,10 +259,11 @@ TerminalSimulator::Script TerminalSimulator::scriptFor(const packet_ptr& request
   }
 }
 
+// With the lock held.
 std::string TerminalSimulator::eventsFor(const packet_ptr& request) const {
   const std::uint32_t limit = request->getUInt32(QX2_PARAM2);
   std::string records;
-  for (const QX2Event& event : options_.log) {
+  for (const QX2Event& event : log_) {
     if (event.logIndex <= request->getUInt32(QX2_PARAM1)) continue;
     records += event.write();
     if (limit != 0 && records.size() / QX2Event::SIZE == limit) break;
@@ -287,6 +300,10 @@ void TerminalSimulator::write(const std::string& bytes) {
 }
 
 void TerminalSimulator::event(const QX2Event& event, const std::string& image) {
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    log_.push_back(event);
+  }
   const packet_ptr message = packet::createCommandPacket(QX2_CMD_NOTIFY_EVENT, options_.id);
   message->write(event.write() + image);
   send(message);

@@ -26,12 +26,13 @@ class TerminalSimulator {
     int port = 51212;                // 0: it only listens
     bool listen = false;             // waits to be dialled, at `listenPort` or any free one
     int listenPort = 0;
-    bool udp = false;       // hears the server's broadcasts
-    int receiveBuffer = 0;  // bytes that it takes before it reads them; 0: as many as this system likes
-    std::vector<QX2Event> log;
-    std::string config = {};  // as it travels; by default only an address
-    bool keep = true;         // what it hears, for next() and parts()
+    bool udp = false;           // hears the server's broadcasts
+    int receiveBuffer = 0;      // bytes that it takes before it reads them; 0: as many as this system likes
+    std::vector<QX2Event> log;  // its events go there, too
+    std::string config = {};    // as it travels; by default only an address
+    bool keep = true;           // what it hears, for next() and parts()
     std::function<void(const packet_ptr&)> heard = [](const packet_ptr&) {};
+    std::function<void()> away = nullptr;  // called when it has no link; it then dials until it has one
   };
 
   explicit TerminalSimulator(Options options);
@@ -66,6 +67,8 @@ class TerminalSimulator {
 
   void keep(const packet_ptr& message);
   void run();
+  bool dial();
+  void take(int link);
   void hangUp();
   void write(const std::string& bytes);
   bool readPart();
@@ -87,6 +90,7 @@ class TerminalSimulator {
   mutable std::mutex mutex_;  // guards what follows
   std::condition_variable changed_;
   int link_ = -1;
+  std::vector<QX2Event> log_;
   bool encrypt_ = false;
   bool linked_ = false;
   bool closed_ = false;
