@@ -179,7 +179,8 @@ Configuration& Configuration::instance() {
 bool Configuration::load() {
   ptree settings, csvOption;
   const bool found = read(settingsFile, settings, "failed to load configuration: ");
-  const bool csvFound = read(csvFile, csvOption, "failed to load user csv option: ");
+  const bool csvFound = std::filesystem::exists(csvFile) &&  // a new site has none
+                        read(csvFile, csvOption, "failed to load user csv option: ");
   {
     const std::lock_guard<std::mutex> lock(mutex_);
     tree_ = settings;

@@ -34,9 +34,9 @@ void ConnectionManager::init(int type, const std::string& path, const std::strin
   path_ = path;
   key_ = key;
   const std::filesystem::path folder = std::filesystem::path(path).parent_path();
-  if (!folder.empty()) std::filesystem::create_directories(folder);
+  const bool newSite = !folder.empty() && std::filesystem::create_directories(folder);
   const bool missing = !std::filesystem::exists(path);
-  if (missing) log(Error, "SYS") << "database file does not exist.";
+  if (missing) log(newSite ? Info : Error, "SYS") << "database file does not exist.";
   if (missing || isEmpty()) create();
 
   for (int failed = 1; !update(); ++failed) {

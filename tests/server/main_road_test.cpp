@@ -12,6 +12,7 @@ namespace {
 
 using quorvex::ptree;
 using testing::AllOf;
+using testing::ContainsRegex;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
@@ -64,6 +65,9 @@ class MainRoad : public BehindNginx {
     ask("POST", "devices", quorvex::writeJson(body));
     hear({{"Device.id", device.get("id", "")}, {"Device.status", "1"}});
   }
+
+  // Since the last start. Where nothing is wrong, nothing may look so.
+  void expectNoWarning() const { EXPECT_THAT(server.log(), Not(ContainsRegex("[^\n]* [WE] <[^\n]*"))); }
 
   void addAnn();
   void setAlarm(int mailPort);
@@ -201,6 +205,7 @@ TEST_F(MainRoad, LetsAUserPassUntilHeIsDeleted) {
 
   // The power fails everywhere. When it is back, Gate has an event that the server knows and a new one.
   EXPECT_EQ(server.stop(), 0);
+  expectNoWarning();
   const int port = gate->listenPort();
   gate.reset();
   gate = newGate(port, {event, eventAtGate(2, "8", passed)});
@@ -215,6 +220,7 @@ TEST_F(MainRoad, LetsAUserPassUntilHeIsDeleted) {
     EXPECT_THAT(sent(*terminal, QX2_CMD_SET_USER), HasSubstr(R"("name":"Bob")"));
     EXPECT_THAT(told(*terminal), ElementsAre(QX2_CMD_SET_USER));
   }
+  expectNoWarning();
 }
 
 TEST_F(MainRoad, FollowsPeopleFromGroupToGroupAndFromTerminalToTerminal) {
