@@ -109,7 +109,7 @@ int main(int, char** argv) {
   std::filesystem::current_path(folder.path());
   quorvex::Configuration::instance().load();
   ConnectionManager::get()->init(ConnectionManager::sqlite, "site.db", "");
-  auto* const connection = ConnectionManager::get()->connectionForDevice();
+  auto* const connection = quorvex::database::connection();
   connection->execute(SITE);
   const auto system = std::make_shared<QuorvexService>();
   system->start();

@@ -155,7 +155,7 @@ int main(int, char** argv) {
   Terminals terminals;  // first, since a process with threads does not fork well
   const ScratchFolder folder;
   ConnectionManager::get()->init(ConnectionManager::sqlite, folder / "site.db", "");
-  ConnectionManager::get()->connectionForDevice()->execute(SITE);
+  quorvex::database::connection()->execute(SITE);
   ServiceManager::instance()->registerService(std::make_shared<Operator>());
   const auto service = std::make_shared<DeviceService>();
   service->start();

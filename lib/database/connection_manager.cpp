@@ -69,7 +69,7 @@ bool ConnectionManager::update() {
   return SchemaMaintainer(&connection).update();
 }
 
-Connection* ConnectionManager::connectionForLog() {
+Connection* ConnectionManager::connection() {
   if (type_ != sqlite || path_.empty()) throw DatabaseException(66640);
   Connection* const connection = ownConnection();
   connection->allowLoss(lossAllowed);

@@ -21,12 +21,8 @@ class ConnectionManager : public common::Singleton<ConnectionManager> {
   // Creates the database when it is missing and brings its schema up to date. Throws DatabaseException.
   void init(int type, const std::string& path, const std::string& key);
 
-  // The calling thread's connection, valid until clear(). The names tell which part of the system asks.
-  Connection* connectionForLog();
-  Connection* connectionFroQuorvex() { return connectionForLog(); }
-  Connection* connectionForDevice() { return connectionForLog(); }
-  Connection* connectionForWebsocket() { return connectionForLog(); }
-  Connection* connectionForFastCGI() { return connectionForLog(); }
+  // The calling thread's connection, valid until clear().
+  Connection* connection();
 
   // For good, what the calling thread writes may be lost with the power: it is fetched or sent again.
   void allowLoss();
@@ -48,5 +44,10 @@ class ConnectionManager : public common::Singleton<ConnectionManager> {
   std::mutex mutex_;  // guards the map
   std::map<std::thread::id, std::unique_ptr<Connection>> connections_;
 };
+
+// The calling thread's connection to the site's database.
+inline Connection* connection() {
+  return ConnectionManager::get()->connection();
+}
 
 }  // namespace quorvex::database

@@ -76,6 +76,5 @@ bool isProtected(const WebRequest& request) {
 bool Guardian::permit(const WebRequest& request) {
   if (!request.session || request.session->userId().empty()) return false;
   return !isProtected(request) ||
-         PermissionHelper::havePermissionId(ConnectionManager::get()->connectionForFastCGI(),
-                                            request.session->userId(), {administrator});
+         PermissionHelper::havePermissionId(connection(), request.session->userId(), {administrator});
 }

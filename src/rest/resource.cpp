@@ -6,7 +6,6 @@
 #include <sstream>
 
 #include "common/logger.h"
-#include "database/connection_manager.h"
 #include "database/last_error.h"
 #include "database/permission_helper.h"
 #include "rest/web_session.h"
@@ -63,10 +62,6 @@ void require(bool ok, int code) {
   if (ok) return;
   const LastError& error = *LastError::getInstance();
   throw Refusal(code, code == 800 && error.occured() ? error.message() : "");
-}
-
-Connection* connection() {
-  return ConnectionManager::get()->connectionForFastCGI();
 }
 
 const std::string& operatorOf(const WebRequest& request) {

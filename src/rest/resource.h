@@ -8,6 +8,7 @@
 #include "data/entity.h"
 #include "data/query.h"
 #include "database/audit_helper.h"
+#include "database/connection_manager.h"
 #include "database/search.h"
 #include "rest/web_request_handler.h"
 #include "service/service_task.h"
@@ -25,11 +26,11 @@
 namespace rest {
 
 using quorvex::ptree;
+using quorvex::database::connection;
 
 // 800 says that the store has refused: the reply then gives the store's reason.
 void require(bool ok, int code);
 
-quorvex::database::Connection* connection();               // the calling thread's own
 const std::string& operatorOf(const WebRequest& request);  // the user id of whoever has logged in
 bool isAdministrator(const WebRequest& request);
 

@@ -18,8 +18,7 @@ void server::start() {
     const auto& settings = quorvex::Configuration::instance();
     quorvex::database::ConnectionManager::get()->init(settings.databaseType(),
                                                       settings.databaseConnectionString(), prepareDatabase());
-    quorvex::database::LogHelper::completeArchive(
-        quorvex::database::ConnectionManager::get()->connectionForLog());
+    quorvex::database::LogHelper::completeArchive(quorvex::database::connection());
     add(std::make_shared<QuorvexService>());
     add(std::make_shared<DeviceService>());
     add(std::make_shared<WebsocketService>());

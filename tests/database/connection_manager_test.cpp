@@ -12,19 +12,19 @@ namespace quorvex::database {
 TEST(ConnectionManager, MakesTheDatabaseAndGivesEachThreadItsOwnConnection) {
   const ScratchFolder folder;
   ConnectionManager manager;
-  EXPECT_THROW(manager.connectionForLog(), DatabaseException);
+  EXPECT_THROW(manager.connection(), DatabaseException);
   manager.init(ConnectionManager::sqlite, folder / "new/folder/site.db", "");
 
-  Connection* const mine = manager.connectionForLog();
+  Connection* const mine = manager.connection();
   EXPECT_EQ((Statement(mine) << "SELECT VAL FROM T_SYSCFG WHERE SYSCFGUID = 1000").value<int>(), 23);
-  EXPECT_EQ(manager.connectionForDevice(), mine);
+  EXPECT_EQ(manager.connection(), mine);
   Connection* other = nullptr;
-  std::thread([&] { other = manager.connectionForLog(); }).join();
+  std::thread([&] { other = manager.connection(); }).join();
   EXPECT_NE(other, mine);
 
   manager.clear();
   EXPECT_FALSE(std::filesystem::exists(folder / "new/folder/site.db-wal")) << "the journal is folded in";
-  EXPECT_TRUE((Statement(manager.connectionForLog()) << "SELECT 1 FROM T_USR").exists());
+  EXPECT_TRUE((Statement(manager.connection()) << "SELECT 1 FROM T_USR").exists());
 }
 
 TEST(ConnectionManager, WaitsForTheDiskExceptOnThreadsThatAllowLoss) {
@@ -32,7 +32,7 @@ TEST(ConnectionManager, WaitsForTheDiskExceptOnThreadsThatAllowLoss) {
   ConnectionManager manager;
   manager.init(ConnectionManager::sqlite, folder / "site.db", "");
   const auto levels = [&manager] {
-    Connection* const connection = manager.connectionForLog();
+    Connection* const connection = manager.connection();
     return std::pair{(Statement(connection) << "PRAGMA synchronous").value<int>(),
                      (Statement(connection) << "PRAGMA backup.synchronous").value<int>()};
   };
@@ -61,7 +61,7 @@ TEST(ConnectionManager, GivesBackTheRoomOfAGreatChange) {
   const ScratchFolder folder;
   ConnectionManager manager;
   manager.init(ConnectionManager::sqlite, folder / "site.db", "");
-  Connection* const connection = manager.connectionForLog();
+  Connection* const connection = manager.connection();
   for (const std::string schema : {"main", "backup"}) {
     connection->execute("CREATE TABLE " + schema + ".great AS SELECT zeroblob(20000000) AS bytes");
     for (int i = 0; i < 2; ++i) connection->execute("UPDATE " + schema + ".great SET bytes = ''");
@@ -86,7 +86,7 @@ TEST(ConnectionManager, MakesWhatAKilledStartLeftUndone) {
   ASSERT_TRUE(Connection(folder / "site.db", "").open());
   ConnectionManager manager;
   manager.init(ConnectionManager::sqlite, folder / "site.db", "");
-  EXPECT_TRUE((Statement(manager.connectionForLog()) << "SELECT 1 FROM T_USR").exists());
+  EXPECT_TRUE((Statement(manager.connection()) << "SELECT 1 FROM T_USR").exists());
 }
 
 }  // namespace quorvex::database

@@ -78,9 +78,7 @@ class DeviceSite : public testing::Test {
     while (number(query) != value && std::chrono::steady_clock::now() < end) std::this_thread::yield();
     return number(query) == value;
   }
-  static quorvex::database::Connection* connection() {
-    return quorvex::database::ConnectionManager::get()->connectionForDevice();
-  }
+  static quorvex::database::Connection* connection() { return quorvex::database::connection(); }
   // Devices that connect to the server by themselves.
   void add(const std::vector<int>& devices, int master = 0) {
     for (const int id : devices)

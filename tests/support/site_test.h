@@ -24,9 +24,7 @@ class SiteTest : public testing::Test {
     std::filesystem::current_path(before_);
   }
 
-  static quorvex::database::Connection* connection() {
-    return quorvex::database::ConnectionManager::get()->connectionForLog();
-  }
+  static quorvex::database::Connection* connection() { return quorvex::database::connection(); }
 
  private:
   const std::filesystem::path before_ = std::filesystem::current_path();

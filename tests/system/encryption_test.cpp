@@ -12,6 +12,7 @@
 #include "support/site_test.h"
 
 using namespace quorvex;
+using database::connection;
 using database::ConnectionManager;
 using database::Statement;
 
@@ -49,10 +50,6 @@ int remove(const char* path) noexcept {
 namespace {
 
 namespace fs = std::filesystem;
-
-database::Connection* connection() {
-  return ConnectionManager::get()->connectionForLog();
-}
 
 bool isEncrypted() {
   return Configuration::instance().isDatabaseEncryptionEnabled();

@@ -246,10 +246,6 @@ const ptree* doorRows(const ptree& parameter) {
   return rows && !rows->empty() ? rows : nullptr;
 }
 
-quorvex::database::Connection* connection() {
-  return quorvex::database::ConnectionManager::get()->connectionForDevice();
-}
-
 int codeOfException() {
   try {
     throw;

@@ -4,6 +4,8 @@
 #include "service/device/device_connection_manager.h"
 #include "service/device/device_request.h"
 
+using quorvex::database::connection;
+
 struct DeviceTask;
 
 // Makes the request that does what a task asks for. Null, or a request without frames: there is nothing to
@@ -45,8 +47,7 @@ const quorvex::ptree* findChild(const quorvex::ptree& tree, const char* path);
 const quorvex::ptree* deviceRows(const quorvex::ptree& parameter);
 // The doors that a task names. Null when it names none: a command for no door must not succeed.
 const quorvex::ptree* doorRows(const quorvex::ptree& parameter);
-quorvex::database::Connection* connection();  // of this thread
-int codeOfException();                        // the result code of what was just thrown, which is logged
+int codeOfException();  // the result code of what was just thrown, which is logged
 void postTask(int command, quorvex::ptree parameter);  // that nobody waits for
 // A frame without a list: it reads or deletes all records.
 void pushForAll(std::uint16_t command, std::uint32_t device, DeviceRequest& request);

@@ -27,10 +27,6 @@ const std::string downloads = UserCsv::directory;
 const std::string administrator = "1";  // neither comes nor goes
 constexpr std::size_t portion = 100;    // so many users are read, and stored or written, at a time
 
-Connection* connection() {
-  return ConnectionManager::get()->connectionFroQuorvex();
-}
-
 void endWithServer() {
   if (Configuration::stopServer()) throw std::runtime_error("the server is stopping");
 }

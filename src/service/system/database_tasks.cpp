@@ -34,7 +34,7 @@ bool isStopping() {
 
 void archiveOldEvents() {
   log(Info, "SYS") << "start backup log tables";
-  database::LogHelper::backupLogTables(database::ConnectionManager::get()->connectionFroQuorvex(),
+  database::LogHelper::backupLogTables(database::connection(),
                                        Configuration::instance().backupLogTableMonths());
   log(Info, "SYS") << "end backup log tables";
 }

@@ -15,7 +15,6 @@
 
 using namespace std::chrono_literals;
 using quorvex::Configuration;
-using quorvex::database::ConnectionManager;
 using quorvex::database::DashboardHelper;
 
 namespace {
@@ -42,7 +41,7 @@ void announce(const std::string& line) {
     log(Warning, "SYS") << e.what();
   }
   if (message.empty()) message = "A newer version of Quorvex is available. update in the setting menu";
-  quorvex::database::Connection* const connection = ConnectionManager::get()->connectionFroQuorvex();
+  quorvex::database::Connection* const connection = quorvex::database::connection();
   if (!DashboardHelper::isNoticeDuplicated(connection, title, message) &&
       !DashboardHelper::InsertNotice(connection, title, message))
     log(Error, "SYS") << "the notice of a new version was not stored: " << title;

@@ -42,8 +42,7 @@ void removeOldFiles(const char* folder) {
 
 void QuorvexService::start() {
   ServiceBase::start();
-  quorvex::database::Connection* const connection =
-      quorvex::database::ConnectionManager::get()->connectionFroQuorvex();
+  quorvex::database::Connection* const connection = quorvex::database::connection();
   loadStoredKeys(connection);
   makeFirstLogin(connection);
 
@@ -102,8 +101,7 @@ void QuorvexService::restoreConnections() {
 void QuorvexService::removeExpiredSessions() {
   queue_.postAfter(1s, [this] { removeExpiredSessions(); });
   WebSessionManager::get()->removeExpiredSession();
-  WebSessionManager::get()->endSessionsWithoutOperator(
-      quorvex::database::ConnectionManager::get()->connectionFroQuorvex());
+  WebSessionManager::get()->endSessionsWithoutOperator(quorvex::database::connection());
 }
 
 // Reports and lists of users lie where the front web server finds them, until they have been fetched.

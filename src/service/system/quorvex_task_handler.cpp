@@ -39,7 +39,7 @@ ptree outputOf(AlarmAction& action) {
 // The mail server of the action's setting. Its task carries no password, so the setting is read again;
 // without one of its own, the action takes the first.
 AlarmSmtp smtpOf(AlarmAction& action) {
-  database::Connection* const connection = database::ConnectionManager::get()->connectionFroQuorvex();
+  database::Connection* const connection = database::connection();
   AlarmSmtp smtp = AlarmHelper::getAlarmSmtp(connection, action.getAlarmSmtp().getValueInt(AlarmSmtp::_ID));
   if (smtp.isSet(AlarmSmtp::_ID)) return smtp;
   const std::vector<AlarmSmtp> all = AlarmHelper::getAlarmSmtps(connection);
