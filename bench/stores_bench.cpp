@@ -296,7 +296,7 @@ BENCHMARK_CAPTURE(page, doors, [](int& total) {
   return DoorHelper::getDoors(site(), {"%door%"}, 0, pageLength, 0, {}, total);
 })->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(page, accessGroups, [](int& total) {
-  return AccessGroupHelper::getAccessGroup(site(), {"%door%"}, 0, pageLength, total, {});
+  return AccessGroupHelper::getAccessGroups(site(), {"%door%"}, 0, pageLength, total, {});
 })->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(page, userGroups, [](int& total) {
   return UserGroupHelper::getUserGroups(site(), {"%team%"}, 0, pageLength, total);

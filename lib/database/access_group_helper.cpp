@@ -151,7 +151,7 @@ bool AccessGroupHelper::updateAccessGroups(Connection* connection, const Ids& id
   return transaction.finish();
 }
 
-bool AccessGroupHelper::updateLastModified(Connection* connection, const Ids& ids) {
+bool AccessGroupHelper::updateModified(Connection* connection, const Ids& ids) {
   const LastErrorHelper errors;
   Statement update(connection);
   update << "UPDATE T_ACSGR SET " << Columns().nextVersion("T_ACSGR") << " WHERE ACSGRUID IN " << ids;
@@ -195,12 +195,12 @@ bool AccessGroupHelper::membersChanged(Connection* connection, const Ids& users,
   Ids groups;
   for (const auto& [group, user] : changed)
     if (groups.empty() || groups.back() != group) groups.push_back(group);
-  return groups.empty() || updateLastModified(connection, groups);
+  return groups.empty() || updateModified(connection, groups);
 }
 
-std::vector<AccessGroupPtr> AccessGroupHelper::getAccessGroup(Connection* connection, const Terms& terms,
-                                                              unsigned offset, unsigned limit, int& total,
-                                                              const Orders& orders) {
+std::vector<AccessGroupPtr> AccessGroupHelper::getAccessGroups(Connection* connection, const Terms& terms,
+                                                               unsigned offset, unsigned limit, int& total,
+                                                               const Orders& orders) {
   const LastErrorHelper errors;
   const Statement order = orderBy(connection, orders, AccessGroup::fields(), 0);
   return readWithMembers(connection, page(findGroups(connection, terms), order, offset, limit, total));

@@ -19,7 +19,7 @@ class AccessGroupHelper {
   // Changes what is set and throws as above. Lists that are set take the place of the stored ones.
   static bool updateAccessGroups(Connection* connection, const Ids& ids, data::AccessGroup group);
   // Gives groups a new version, so that the terminals are sent their members again.
-  static bool updateLastModified(Connection* connection, const Ids& ids);
+  static bool updateModified(Connection* connection, const Ids& ids);
   static bool deleteAccessGroup(Connection* connection, const Ids& ids);
   static bool deleteAllAccessGroup(Connection* connection);
 
@@ -34,9 +34,9 @@ class AccessGroupHelper {
 
   // Terms are LIKE patterns, one of which must be found in the name or description of the group, of one of
   // its access levels, or of their schedules, door groups or doors. A limit of 0 means all groups.
-  static std::vector<data::AccessGroupPtr> getAccessGroup(Connection* connection, const Terms& terms,
-                                                          unsigned offset, unsigned limit, int& total,
-                                                          const Orders& orders);
+  static std::vector<data::AccessGroupPtr> getAccessGroups(Connection* connection, const Terms& terms,
+                                                           unsigned offset, unsigned limit, int& total,
+                                                           const Orders& orders);
   // Null when there is none.
   static data::AccessGroupPtr getAccessGroup(Connection* connection, std::int64_t id);
   static Ids getAccessGroupIds(Connection* connection, const Terms& terms);

@@ -37,8 +37,8 @@ bool insertItem(Connection* connection, const Ids& levels, AccessLevelItem& item
   }
   // Else the item would open doors, unknown to terminals, once something new gets the id.
   const std::int64_t schedule = item.getValueInt(AccessLevelItem::_SCHEDULE_ID);
-  if ((schedule && !ScheduleHelper::exists(connection, schedule)) ||
-      (group && !DoorGroupHelper::isExistDoorGroup(connection, group)))
+  if ((schedule && !ScheduleHelper::stillExist(connection, schedule)) ||
+      (group && !DoorGroupHelper::stillExist(connection, group)))
     return LastError::refuse("There is no such schedule or door group.");
   Statement row(connection), doors(connection), links(connection);
   row << "INSERT INTO T_ACSLVLITM (DRGRUID, SCHUID) VALUES (NULLIF(" << group << ", 0), NULLIF(" << schedule
@@ -183,9 +183,9 @@ bool AccessLevelHelper::doorsMoved(Connection* connection, const Ids& doors) {
   return update.run();
 }
 
-std::vector<AccessLevelPtr> AccessLevelHelper::getAccessLevel(Connection* connection, const Terms& terms,
-                                                              unsigned offset, unsigned limit, int& total,
-                                                              const Orders& orders) {
+std::vector<AccessLevelPtr> AccessLevelHelper::getAccessLevels(Connection* connection, const Terms& terms,
+                                                               unsigned offset, unsigned limit, int& total,
+                                                               const Orders& orders) {
   const LastErrorHelper errors;
   const Statement order = orderBy(connection, orders, AccessLevel::fields(), 0);
   return readLevels(connection, page(findLevels(connection, terms), order, offset, limit, total));

@@ -31,9 +31,9 @@ class AccessLevelHelper {
   static bool doorsMoved(Connection* connection, const Ids& doors);
 
   // Terms are LIKE patterns, of which name or description must match one. A limit of 0 means all levels.
-  static std::vector<data::AccessLevelPtr> getAccessLevel(Connection* connection, const Terms& terms,
-                                                          unsigned offset, unsigned limit, int& total,
-                                                          const Orders& orders);
+  static std::vector<data::AccessLevelPtr> getAccessLevels(Connection* connection, const Terms& terms,
+                                                           unsigned offset, unsigned limit, int& total,
+                                                           const Orders& orders);
   // Null when there is none.
   static data::AccessLevelPtr getAccessLevel(Connection* connection, std::int64_t id);
   static Ids getAccessLevelIds(Connection* connection, const Terms& terms);

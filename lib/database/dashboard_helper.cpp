@@ -38,9 +38,9 @@ bool DashboardHelper::isNoticeDuplicated(Connection* connection, const std::stri
   return notice.exists();
 }
 
-std::vector<NoticePtr> DashboardHelper::getNotice(Connection* connection,
-                                                  const std::vector<std::string>& terms, unsigned offset,
-                                                  unsigned limit, int& total) {
+std::vector<NoticePtr> DashboardHelper::getNotices(Connection* connection,
+                                                   const std::vector<std::string>& terms, unsigned offset,
+                                                   unsigned limit, int& total) {
   const LastErrorHelper errors;
   Statement found(connection), order(connection), rows(connection);
   found << "SELECT rowid FROM T_NTC WHERE " << matches(connection, terms, {"NM", "DSCR"}, All);

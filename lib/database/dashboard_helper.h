@@ -14,8 +14,9 @@ class DashboardHelper {
   static bool isNoticeDuplicated(Connection* connection, const std::string& name,
                                  const std::string& description);
   // The newest first. Terms are LIKE patterns, which must all be found. A limit of 0 asks for all notices.
-  static std::vector<data::NoticePtr> getNotice(Connection* connection, const std::vector<std::string>& terms,
-                                                unsigned offset, unsigned limit, int& total);
+  static std::vector<data::NoticePtr> getNotices(Connection* connection,
+                                                 const std::vector<std::string>& terms, unsigned offset,
+                                                 unsigned limit, int& total);
 };
 
 }  // namespace quorvex::database

@@ -173,9 +173,9 @@ bool DeviceGroupHelper::stillExist(Connection* connection, std::int64_t id) {
   return (Statement(connection) << "SELECT 1 FROM T_DEVGR WHERE DEL = 'N' AND DEVGRUID = " << id).exists();
 }
 
-std::vector<DeviceGroupPtr> DeviceGroupHelper::read(Connection* connection, const Terms& terms,
-                                                    unsigned offset, unsigned limit, std::int64_t parent,
-                                                    int& total) {
+std::vector<DeviceGroupPtr> DeviceGroupHelper::getDeviceGroups(Connection* connection, const Terms& terms,
+                                                               unsigned offset, unsigned limit,
+                                                               std::int64_t parent, int& total) {
   const LastErrorHelper errors;
   Statement found = findGroups(connection, terms), order(connection), rows(connection);
   if (parent) found << " AND PARENTDEVGRUID = " << parent;
@@ -189,7 +189,7 @@ Ids DeviceGroupHelper::getDeviceGroupIds(Connection* connection, const Terms& te
   return findGroups(connection, terms).list<std::int64_t>();
 }
 
-DeviceGroupPtr DeviceGroupHelper::read(Connection* connection, std::int64_t id, bool recursive) {
+DeviceGroupPtr DeviceGroupHelper::getDeviceGroup(Connection* connection, std::int64_t id, bool recursive) {
   const LastErrorHelper errors;
   Statement parents(connection), rows(connection);
   recursive ? parents << below(connection, deviceGroupTree, {id}) : parents << Ids{id};

@@ -25,13 +25,14 @@ class DeviceGroupHelper {
   static bool stillExist(Connection* connection, std::int64_t id);
   // Groups of which name or description match one of the terms (LIKE patterns). Parent 0 means any, a limit
   // of 0 all rows.
-  static std::vector<data::DeviceGroupPtr> read(Connection* connection, const Terms& terms, unsigned offset,
-                                                unsigned limit, std::int64_t parent, int& total);
+  static std::vector<data::DeviceGroupPtr> getDeviceGroups(Connection* connection, const Terms& terms,
+                                                           unsigned offset, unsigned limit,
+                                                           std::int64_t parent, int& total);
   static Ids getDeviceGroupIds(Connection* connection, const Terms& terms);
 
   // One group with its devices and child groups or, when recursive, the whole tree below it. Null when there
   // is none.
-  static data::DeviceGroupPtr read(Connection* connection, std::int64_t id, bool recursive);
+  static data::DeviceGroupPtr getDeviceGroup(Connection* connection, std::int64_t id, bool recursive);
   // The masters in these groups and below.
   static std::vector<std::uint32_t> getDeviceIds(Connection* connection, const Ids& ids);
 };

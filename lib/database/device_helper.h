@@ -41,7 +41,7 @@ class DeviceHelper {
   static bool softDelete(Connection* connection, const Ids& ids);
 
   // One live device with all its settings, or null.
-  static data::DevicePtr getDevices(Connection* connection, std::uint32_t id);
+  static data::DevicePtr getDevice(Connection* connection, std::uint32_t id);
   // Masters of which name, id, type or group match one of the terms (LIKE patterns), and their slaves. Group
   // 0 means all groups, a limit of 0 all rows. Throws 65638 for an order that no column has.
   static Devices getDevices(Connection* connection, const Terms& terms, unsigned offset, unsigned limit,
@@ -51,9 +51,9 @@ class DeviceHelper {
   // Live devices without their settings.
   static Devices getDevicesToConnect(Connection* connection);  // with their addresses
   static Devices getSlaveDevices(Connection* connection, std::uint32_t master);
-  static Ids getSlaveDevicesByParent(Connection* connection, std::uint32_t master);
-  static Ids getallDevice(Connection* connection);         // throws 65701 when there is none
-  static Ids getAllParentDevices(Connection* connection);  // masters only; throws 65702
+  static Ids getSlaveDeviceIds(Connection* connection, std::uint32_t master);
+  static Ids getAllDeviceIds(Connection* connection);        // throws 65701 when there is none
+  static Ids getAllParentDeviceIds(Connection* connection);  // masters only; throws 65702
 
   static bool stillExist(Connection* connection, std::uint32_t id);
   static bool isSlaveDevice(Connection* connection, std::uint32_t id);

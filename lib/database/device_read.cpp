@@ -84,7 +84,7 @@ DeviceHelper::Ids idsOf(Connection* connection, const char* condition, int none)
 
 }  // namespace
 
-DevicePtr DeviceHelper::getDevices(Connection* connection, std::uint32_t id) {
+DevicePtr DeviceHelper::getDevice(Connection* connection, std::uint32_t id) {
   const LastErrorHelper errors;
   const Devices devices = read(connection, {id});
   return devices.empty() ? nullptr : devices.front();
@@ -115,17 +115,17 @@ DeviceHelper::Devices DeviceHelper::getSlaveDevices(Connection* connection, std:
   return list(slaves);
 }
 
-DeviceHelper::Ids DeviceHelper::getSlaveDevicesByParent(Connection* connection, std::uint32_t master) {
+DeviceHelper::Ids DeviceHelper::getSlaveDeviceIds(Connection* connection, std::uint32_t master) {
   Statement slaves(connection);
   slaves << "SELECT DEVID FROM T_DEV WHERE DEL = 'N' AND PARENTDEVID = " << master << " ORDER BY DEVID";
   return slaves.list<std::uint32_t>();
 }
 
-DeviceHelper::Ids DeviceHelper::getallDevice(Connection* connection) {
+DeviceHelper::Ids DeviceHelper::getAllDeviceIds(Connection* connection) {
   return idsOf(connection, "", noDevice);
 }
 
-DeviceHelper::Ids DeviceHelper::getAllParentDevices(Connection* connection) {
+DeviceHelper::Ids DeviceHelper::getAllParentDeviceIds(Connection* connection) {
   return idsOf(connection, " AND PARENTDEVID IS NULL", noMaster);
 }
 

@@ -174,7 +174,7 @@ bool DeviceHelper::removeDevices(Connection* connection, const Ids& ids) {
   Transaction transaction(connection);
   Ids gone = ids;
   for (const std::uint32_t id : ids)
-    for (const std::uint32_t slave : getSlaveDevicesByParent(connection, id)) gone.push_back(slave);
+    for (const std::uint32_t slave : getSlaveDeviceIds(connection, id)) gone.push_back(slave);
   return transaction.finish(DoorHelper::deleteDeviceInDoors(connection, gone) &&
                             deleteDevice(connection, ids));
 }

@@ -83,7 +83,7 @@ bool DoorGroupHelper::updateDoorGroups(Connection* connection, const Ids& ids, D
   Transaction transaction(connection);
   if (values.isSet(DoorGroup::_PARENT_ID)) {
     const std::int64_t parent = values.getValueInt(DoorGroup::_PARENT_ID);
-    if (!isExistDoorGroup(connection, parent)) return refuseParent();
+    if (!stillExist(connection, parent)) return refuseParent();
     Statement cycle(connection);
     cycle << "SELECT 1 WHERE " << parent << " IN " << below(connection, doorGroupTree, ids);
     if (cycle.exists()) throw DatabaseException(65638, "Can't move Parent Group to Child Group ");
@@ -108,13 +108,13 @@ bool DoorGroupHelper::deleteDoorGroups(Connection* connection, const Ids& ids) {
   return transaction.finish(update.run());
 }
 
-bool DoorGroupHelper::isExistDoorGroup(Connection* connection, std::int64_t id) {
+bool DoorGroupHelper::stillExist(Connection* connection, std::int64_t id) {
   Statement group(connection);
   group << "SELECT 1 FROM T_DRGR WHERE " << Sql{doorGroupTree.live} << " AND DRGRUID = " << id;
   return group.exists();
 }
 
-DoorGroupPtr DoorGroupHelper::getDoorGroups(Connection* connection, std::int64_t id) {
+DoorGroupPtr DoorGroupHelper::getDoorGroup(Connection* connection, std::int64_t id) {
   const Statement groups = below(connection, doorGroupTree, {id});
   Statement tree(connection);
   tree << "SELECT * FROM V_DR WHERE DRGRUID IN " << groups << " OR (DRUID <> 0 AND PARENTDRGRUID IN "

@@ -19,9 +19,9 @@ class DoorGroupHelper {
   static bool deleteDoorGroups(Connection* connection, const Ids& ids);
   static bool deleteAllDoorGroups(Connection* connection) { return deleteDoorGroups(connection, {1}); }
 
-  static bool isExistDoorGroup(Connection* connection, std::int64_t id);
+  static bool stillExist(Connection* connection, std::int64_t id);
   // The group with all groups and doors below it. Null when there is none.
-  static data::DoorGroupPtr getDoorGroups(Connection* connection, std::int64_t id);
+  static data::DoorGroupPtr getDoorGroup(Connection* connection, std::int64_t id);
   // A page of the tree: groups and doors in the order of their paths whose name matches one of the terms.
   // What has its parent on the page stands below it alone. The total counts all groups of the page.
   static std::vector<data::DoorGroupPtr> getDoorGroups(Connection* connection, const Terms& terms,

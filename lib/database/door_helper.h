@@ -38,9 +38,9 @@ class DoorHelper {
   // The same for devices that go for good. Takes them out of all doors and their trigger actions.
   static bool deleteDeviceInDoors(Connection* connection, const Devices& devices);
 
-  static bool isExistDoor(Connection* connection, std::int64_t id);
+  static bool stillExist(Connection* connection, std::int64_t id);
   static Ids getDoorIds(Connection* connection);
-  static data::DoorPtr getDoors(Connection* connection, std::int64_t id);  // null when there is none
+  static data::DoorPtr getDoor(Connection* connection, std::int64_t id);  // null when there is none
   // Terms are LIKE patterns, each of which must be found in the door's name or description or in the name of
   // something that it refers to. Group 0 means all doors, a limit of 0 all rows.
   static std::vector<data::DoorPtr> getDoors(Connection* connection, const Terms& terms, unsigned offset,

@@ -93,9 +93,9 @@ std::vector<DoorPtr> DoorHelper::read(Connection* connection, const Ids& ids) {
   return doors.inOrder(ids);
 }
 
-DoorPtr DoorHelper::getDoors(Connection* connection, std::int64_t id) {
+DoorPtr DoorHelper::getDoor(Connection* connection, std::int64_t id) {
   const LastErrorHelper errors;
-  return isExistDoor(connection, id) ? read(connection, {id}).front() : nullptr;
+  return stillExist(connection, id) ? read(connection, {id}).front() : nullptr;
 }
 
 std::vector<DoorPtr> DoorHelper::getDoors(Connection* connection, const Terms& terms, unsigned offset,
@@ -120,7 +120,7 @@ DoorHelper::Ids DoorHelper::getDoorIds(Connection* connection) {
   return (Statement(connection) << "SELECT DRUID FROM T_DR WHERE DEL = 'N'").list<std::int64_t>();
 }
 
-bool DoorHelper::isExistDoor(Connection* connection, std::int64_t id) {
+bool DoorHelper::stillExist(Connection* connection, std::int64_t id) {
   return (Statement(connection) << "SELECT 1 FROM T_DR WHERE DEL = 'N' AND DRUID = " << id).exists();
 }
 

@@ -26,7 +26,7 @@ constexpr int severalLines = 65657, deviceInUse = 65655, nameInUse = 65652, noRe
 void checkGroup(Connection* connection, const Door& door) {
   const std::int64_t group = door.getValueInt(Door::_DOOR_GROUP_ID);
   if (!group) throw DatabaseException(noDoorGroup);
-  if (!DoorGroupHelper::isExistDoorGroup(connection, group)) throw DatabaseException(unknownDoorGroup);
+  if (!DoorGroupHelper::stillExist(connection, group)) throw DatabaseException(unknownDoorGroup);
 }
 
 // The door's own columns, without those that only the database sets. No device has the id 0.

@@ -86,7 +86,7 @@ bool addEditedSettings(Connection* connection, std::uint32_t device, const Devic
   if (!getDueSettings(connection, device).fields)
     return addFields(connection, device, values, [](const Field&) { return true; });
   ptree tree;
-  if (const data::DevicePtr stored = DeviceHelper::getDevices(connection, device)) stored->save(tree);
+  if (const data::DevicePtr stored = DeviceHelper::getDevice(connection, device)) stored->save(tree);
   const Device shown = data::fromJson<Device>(tree);
   return addFields(connection, device, values,
                    [&](const Field& field) { return differ(shown, values, field); });

@@ -74,9 +74,9 @@ HolidayGroupPtr HolidayGroupHelper::getHolidayGroup(Connection* connection, std:
   return stillExist(connection, id) ? read(connection, {id}).front() : nullptr;
 }
 
-std::vector<HolidayGroupPtr> HolidayGroupHelper::getHolidayGroup(Connection* connection, const Terms& terms,
-                                                                 unsigned offset, unsigned limit,
-                                                                 int& total) {
+std::vector<HolidayGroupPtr> HolidayGroupHelper::getHolidayGroups(Connection* connection, const Terms& terms,
+                                                                  unsigned offset, unsigned limit,
+                                                                  int& total) {
   const LastErrorHelper errors;
   return read(connection, page(findGroups(connection, terms), Statement(connection), offset, limit, total));
 }

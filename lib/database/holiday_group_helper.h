@@ -21,8 +21,8 @@ class HolidayGroupHelper {
   static bool stillExist(Connection* connection, std::int64_t id);
   static data::HolidayGroupPtr getHolidayGroup(Connection* connection, std::int64_t id);  // null: none
   // Terms are LIKE patterns, of which the name must match one. A limit of 0 means all groups.
-  static std::vector<data::HolidayGroupPtr> getHolidayGroup(Connection* connection, const Terms& terms,
-                                                            unsigned offset, unsigned limit, int& total);
+  static std::vector<data::HolidayGroupPtr> getHolidayGroups(Connection* connection, const Terms& terms,
+                                                             unsigned offset, unsigned limit, int& total);
   static Ids getHolidayGroupIds(Connection* connection, const Terms& terms);
   // By row and in the order of the ids, deleted groups too.
   static std::vector<data::HolidayGroupPtr> read(Connection* connection, const Ids& ids);

@@ -8,7 +8,7 @@ namespace quorvex::database {
 
 using data::Holiday;
 
-std::vector<Holiday> HolidayHelper::getHoliday(Connection* connection, std::int64_t group) {
+std::vector<Holiday> HolidayHelper::getHolidays(Connection* connection, std::int64_t group) {
   std::vector<Holiday> holidays;
   Statement rows(connection);
   rows << "SELECT H.* FROM T_HOL H JOIN T_HOLGR G ON G.HOLGRUID = H.HOLGRUID AND G.DEL = 'N' WHERE "
@@ -20,7 +20,7 @@ std::vector<Holiday> HolidayHelper::getHoliday(Connection* connection, std::int6
 
 std::optional<Holiday> HolidayHelper::getHoliday(Connection* connection, std::int64_t group,
                                                  std::int64_t id) {
-  for (const Holiday& holiday : getHoliday(connection, group))
+  for (const Holiday& holiday : getHolidays(connection, group))
     if (holiday.getValueInt(Holiday::_ID) == id) return holiday;
   return std::nullopt;
 }

@@ -15,7 +15,7 @@ class HolidayHelper {
  public:
   using Ids = std::vector<std::int64_t>;
 
-  static std::vector<data::Holiday> getHoliday(Connection* connection, std::int64_t group);
+  static std::vector<data::Holiday> getHolidays(Connection* connection, std::int64_t group);
   static std::optional<data::Holiday> getHoliday(Connection* connection, std::int64_t group, std::int64_t id);
   static bool stillExist(Connection* connection, std::int64_t group, std::int64_t id) {
     return getHoliday(connection, group, id).has_value();

@@ -110,7 +110,7 @@ std::vector<data::AlertStatisticSummaryPtr> LogHelper::getAlertStatistic(Connect
   return summaries;
 }
 
-std::vector<data::EventTypePtr> LogHelper::getEventType(Connection* connection) {
+std::vector<data::EventTypePtr> LogHelper::getEventTypes(Connection* connection) {
   const LastErrorHelper errors;
   std::vector<data::EventTypePtr> types;
   Statement query(connection);

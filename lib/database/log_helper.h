@@ -82,7 +82,7 @@ class LogHelper {
   static std::vector<data::AlertStatisticSummaryPtr> getAlertStatistic(Connection* connection,
                                                                        const std::string& period);
 
-  static std::vector<data::EventTypePtr> getEventType(Connection* connection);
+  static std::vector<data::EventTypePtr> getEventTypes(Connection* connection);
   static bool isExistEventType(Connection* connection, int code);
   // Changes whether the type raises alerts and what they say, as far as that is set, if it can raise any.
   static bool UpdateEventType(Connection* connection, const data::EventType& type);

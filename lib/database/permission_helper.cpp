@@ -53,7 +53,7 @@ bool give(Connection* connection, Permission& permission) {
 
 }  // namespace
 
-bool PermissionHelper::stillexist(Connection* connection, std::int64_t id) {
+bool PermissionHelper::stillExist(Connection* connection, std::int64_t id) {
   return (Statement(connection) << "SELECT 1 FROM T_PERM WHERE PERMUID = " << id).exists();
 }
 
@@ -63,7 +63,7 @@ bool PermissionHelper::havePermissionId(Connection* connection, const std::strin
   return user.exists();
 }
 
-std::vector<PermissionPtr> PermissionHelper::getPermission(Connection* connection) {
+std::vector<PermissionPtr> PermissionHelper::getPermissions(Connection* connection) {
   const LastErrorHelper errors;
   Statement ids(connection);
   return read(connection, (ids << "SELECT PERMUID FROM T_PERM ORDER BY PERMUID").list<std::int64_t>());

@@ -12,12 +12,12 @@ class PermissionHelper {
   using Ids = std::vector<std::int64_t>;
 
   static bool isPredefined(std::int64_t id) { return id >= 1 && id <= 3; }
-  static bool stillexist(Connection* connection, std::int64_t id);
+  static bool stillExist(Connection* connection, std::int64_t id);
   // Whether the user has one of these permissions. An id of 0 is none.
   static bool havePermissionId(Connection* connection, const std::string& userId, const Ids& ids);
 
   // Permissions come with their operators, each with user id and name.
-  static std::vector<data::PermissionPtr> getPermission(Connection* connection);
+  static std::vector<data::PermissionPtr> getPermissions(Connection* connection);
   static data::PermissionPtr getPermission(Connection* connection, std::int64_t id);  // or null
 
   // The operators, when they are set, are those who have the permission from then on. Throws 201 when one of

@@ -20,7 +20,7 @@ bool write(Connection* connection, const PreferenceHelper::Ids& userIds, const C
 
 }  // namespace
 
-bool PreferenceHelper::stillexist(Connection* connection, const std::string& userId) {
+bool PreferenceHelper::stillExist(Connection* connection, const std::string& userId) {
   return getPreference(connection, userId) != nullptr;
 }
 
@@ -49,7 +49,7 @@ bool PreferenceHelper::createPreference(Connection* connection, const Preference
   const Columns columns(preference);
   Statement row(connection);
   row << "INSERT OR IGNORE INTO T_PRF (USRUID) SELECT USRUID FROM T_USR WHERE USRID = " << userId;
-  return transaction.finish(row.run() && stillexist(connection, userId) &&
+  return transaction.finish(row.run() && stillExist(connection, userId) &&
                             (columns.empty() || write(connection, {userId}, columns)));
 }
 

@@ -10,7 +10,7 @@ class PreferenceHelper {
  public:
   using Ids = std::vector<std::string>;
 
-  static bool stillexist(Connection* connection, const std::string& userId);
+  static bool stillExist(Connection* connection, const std::string& userId);
   static data::PreferencePtr getPreference(Connection* connection, const std::string& userId);  // or null
   static std::vector<data::PreferencePtr> getPreferences(Connection* connection, const Ids& userIds);
 

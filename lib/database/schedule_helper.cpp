@@ -176,13 +176,13 @@ Segments segmentsAt(Schedule& schedule, const ptime& time) {
 
 }  // namespace
 
-bool ScheduleHelper::exists(Connection* connection, std::int64_t id) {
+bool ScheduleHelper::stillExist(Connection* connection, std::int64_t id) {
   return (Statement(connection) << "SELECT 1 FROM T_SCH WHERE DEL = 'N' AND SCHUID = " << id).exists();
 }
 
 bool ScheduleHelper::isIncludedSchedule(Connection* connection, const ptime& time, std::int64_t id) {
   if (isPredefined(id)) return id == 1;
-  if (time.is_special() || !exists(connection, id)) return false;
+  if (time.is_special() || !stillExist(connection, id)) return false;
   const Segments segments = segmentsAt(*read(connection, {id}).front(), time);
   const std::int64_t minute = time.time_of_day().total_seconds() / 60;
   return std::any_of(segments.begin(), segments.end(), [&](const TimeSegment& segment) {
@@ -230,8 +230,8 @@ bool ScheduleHelper::deleteAllSchedules(Connection* connection) {
   return update.run();
 }
 
-std::vector<SchedulePtr> ScheduleHelper::readSchedules(Connection* connection, const Terms& terms,
-                                                       unsigned offset, unsigned limit, int& total) {
+std::vector<SchedulePtr> ScheduleHelper::getSchedules(Connection* connection, const Terms& terms,
+                                                      unsigned offset, unsigned limit, int& total) {
   const LastErrorHelper errors;
   return read(connection,
               page(findSchedules(connection, terms), Statement(connection), offset, limit, total));

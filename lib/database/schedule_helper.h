@@ -15,7 +15,7 @@ class ScheduleHelper {
   using Terms = std::vector<std::string>;
 
   static bool isPredefined(std::int64_t id) { return id == 0 || id == 1; }
-  static bool exists(Connection* connection, std::int64_t id);
+  static bool stillExist(Connection* connection, std::int64_t id);
   static bool isIncludedSchedule(Connection* connection, const ptime& time, std::int64_t id);
 
   static bool createSchedule(Connection* connection, data::Schedule& schedule);  // writes its id into it
@@ -25,8 +25,8 @@ class ScheduleHelper {
   static bool deleteAllSchedules(Connection* connection);
 
   // Terms are LIKE patterns, of which name or description must match one. A limit of 0 means all schedules.
-  static std::vector<data::SchedulePtr> readSchedules(Connection* connection, const Terms& terms,
-                                                      unsigned offset, unsigned limit, int& total);
+  static std::vector<data::SchedulePtr> getSchedules(Connection* connection, const Terms& terms,
+                                                     unsigned offset, unsigned limit, int& total);
   static Ids getScheduleIds(Connection* connection, const Terms& terms);
   // By row and in the order of the ids, deleted schedules too.
   static std::vector<data::SchedulePtr> read(Connection* connection, const Ids& ids);

@@ -44,14 +44,14 @@ class UserGroupHelper {
                                                        unsigned limit, int& total);
   // One group with its users, or with all users and groups below it. Null when there is none. Of more than
   // 20,000 users it has the number alone: a list with some of them, sent back, would take the others out.
-  static data::UserGroupPtr getUserGroupInformation(Connection* connection, std::int64_t id, bool recursive);
+  static data::UserGroupPtr getUserGroup(Connection* connection, std::int64_t id, bool recursive);
   // The user groups that are members of an access group, with the number of all users below them.
   static std::vector<data::UserGroupPtr> getUserGroupsByAccessGroup(Connection* connection,
                                                                     std::int64_t accessGroup);
   // The access groups that these groups are in through those above them.
   static Ids getRelatedAccessGroup(Connection* connection, const Ids& ids);
 
-  static Ids getAllUserGroup(Connection* connection);
+  static Ids getAllUserGroupIds(Connection* connection);
   static std::int64_t getDefaultUserGroupId(Connection* connection, std::int64_t otherwise = -1);  // the root
   static bool stillExist(Connection* connection, std::int64_t id);
 };

@@ -87,8 +87,7 @@ std::vector<UserGroupPtr> UserGroupHelper::getUserGroups(Connection* connection,
   return groups.inOrder(ids);
 }
 
-UserGroupPtr UserGroupHelper::getUserGroupInformation(Connection* connection, std::int64_t id,
-                                                      bool recursive) {
+UserGroupPtr UserGroupHelper::getUserGroup(Connection* connection, std::int64_t id, bool recursive) {
   const LastErrorHelper errors;
   const Groups groups = readGroups(connection, {id});
   const auto found = groups.inOrder({id});
@@ -126,7 +125,7 @@ Ids UserGroupHelper::getRelatedAccessGroup(Connection* connection, const Ids& id
   return groups.list<std::int64_t>();
 }
 
-Ids UserGroupHelper::getAllUserGroup(Connection* connection) {
+Ids UserGroupHelper::getAllUserGroupIds(Connection* connection) {
   return (Statement(connection) << "SELECT USRGRUID FROM T_USRGR WHERE " << Sql{userGroupTree.live})
       .list<std::int64_t>();
 }

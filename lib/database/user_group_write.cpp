@@ -93,7 +93,7 @@ bool moveGroup(Connection* connection, Id group, Id parent) {
   users << "USRGRUID IN " << below(connection, userGroupTree, {group});
   if (accessGroups != before && !updateUsers(connection, Columns(), users)) return false;
   accessGroups.insert(accessGroups.end(), before.begin(), before.end());
-  return accessGroups.empty() || AccessGroupHelper::updateLastModified(connection, accessGroups);
+  return accessGroups.empty() || AccessGroupHelper::updateModified(connection, accessGroups);
 }
 
 bool deleteGroups(Connection* connection, const Ids& ids) {

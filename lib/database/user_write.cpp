@@ -112,7 +112,7 @@ bool replaceCards(Connection* connection, Uid uid, User& user) {
 // Of those that there are not, the ones below 0 would rank above administrators.
 void requirePermission(Connection* connection, User& user) {
   const Uid permission = user.getPermission().getValueInt(data::Permission::_ID);
-  if (permission && !PermissionHelper::stillexist(connection, permission))
+  if (permission && !PermissionHelper::stillExist(connection, permission))
     throw DatabaseException(invalidParameters, "there is no permission " + std::to_string(permission));
 }
 

@@ -44,7 +44,7 @@ void list(WebRequest& request) {
   const ListQuery query = getListQuery(request);
   int total = 0;
   const auto groups =
-      Store::getAccessGroup(connection(), query.terms, query.offset, query.limit, total, query.orders);
+      Store::getAccessGroups(connection(), query.terms, query.offset, query.limit, total, query.orders);
   answerList(request, "AccessGroup", total, groups,
              [](const AccessGroup& group, ptree& row) { group.save(row, false); });
 }

@@ -31,7 +31,7 @@ void list(WebRequest& request) {
   const ListQuery query = getListQuery(request);
   int total = 0;
   const auto levels =
-      Store::getAccessLevel(connection(), query.terms, query.offset, query.limit, total, query.orders);
+      Store::getAccessLevels(connection(), query.terms, query.offset, query.limit, total, query.orders);
   answerList(request, "AccessLevel", total, levels);
 }
 

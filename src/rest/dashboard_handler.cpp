@@ -30,7 +30,7 @@ void listNotices(WebRequest& request) {
   const ListQuery query = getListQuery(request);
   int total = 0;
   const auto notices =
-      DashboardHelper::getNotice(connection(), query.terms, query.offset, query.limit, total);
+      DashboardHelper::getNotices(connection(), query.terms, query.offset, query.limit, total);
   answerList(request, "Notice", total, notices);
 }
 

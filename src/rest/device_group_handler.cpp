@@ -35,13 +35,14 @@ void createAtItem(WebRequest& request) {
 void list(WebRequest& request) {
   const ListQuery query = getListQuery(request);
   int total = 0;
-  const auto groups = Store::read(connection(), query.terms, query.offset, query.limit, query.group, total);
+  const auto groups =
+      Store::getDeviceGroups(connection(), query.terms, query.offset, query.limit, query.group, total);
   answerList(request, "DeviceGroup", total, groups);
 }
 
 void show(WebRequest& request) {
   const bool recursive = getParameter(request, "recursive") == "true";
-  const auto group = Store::read(connection(), toNumber(getIdFromUri(request)), recursive);
+  const auto group = Store::getDeviceGroup(connection(), toNumber(getIdFromUri(request)), recursive);
   require(group != nullptr, 201);
   answer(request, "DeviceGroup", *group, [recursive](const DeviceGroup& group, ptree& tree) {
     recursive ? group.saveRecursive(tree) : group.save(tree);

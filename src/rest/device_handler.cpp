@@ -160,7 +160,7 @@ Operation toDevice(int command) {
 // What the device service needs to know of a terminal in order to reach it.
 Operation toRegisteredDevice(int command) {
   return [command](WebRequest& request) {
-    const DevicePtr device = DeviceHelper::getDevices(connection(), toNumber(request.id, 301));
+    const DevicePtr device = DeviceHelper::getDevice(connection(), toNumber(request.id, 301));
     require(device != nullptr, 301);
     ptree parameter;
     device->save(parameter.put_child("Device", ptree()));

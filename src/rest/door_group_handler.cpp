@@ -25,14 +25,14 @@ void list(WebRequest& request) {
 }
 
 void show(WebRequest& request) {
-  const auto group = Store::getDoorGroups(connection(), toNumber(getIdFromUri(request)));
+  const auto group = Store::getDoorGroup(connection(), toNumber(getIdFromUri(request)));
   require(group != nullptr, 607);
   answer(request, "DoorGroup", *group);
 }
 
 Numbers existing(const WebRequest& request, const Ids& ids) {
   const Numbers groups = isAll(ids) ? chosen(request, Store::getDoorGroupIds) : toNumbers(ids);
-  requireAll(groups, Store::isExistDoorGroup, 607);
+  requireAll(groups, Store::stillExist, 607);
   return groups;
 }
 

@@ -32,7 +32,7 @@ void list(WebRequest& request, const ListQuery& query) {
 }
 
 void show(WebRequest& request) {
-  const auto door = Store::getDoors(connection(), toNumber(getIdFromUri(request)));
+  const auto door = Store::getDoor(connection(), toNumber(getIdFromUri(request)));
   require(door != nullptr, 601);
   answer(request, "Door", *door);
 }
@@ -40,7 +40,7 @@ void show(WebRequest& request) {
 // "*" means all doors, whatever the words of "query".
 Numbers existing(const Ids& ids) {
   const Numbers doors = isAll(ids) ? Store::getDoorIds(connection()) : toNumbers(ids);
-  requireAll(doors, Store::isExistDoor, 601);
+  requireAll(doors, Store::stillExist, 601);
   return doors;
 }
 

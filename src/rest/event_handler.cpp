@@ -70,7 +70,7 @@ void acknowledgeOne(WebRequest& request) {
 // --- Which events raise alerts
 
 void listEventTypes(WebRequest& request) {
-  const auto types = LogHelper::getEventType(connection());
+  const auto types = LogHelper::getEventTypes(connection());
   answerList(request, "EventType", types.size(), types);
 }
 

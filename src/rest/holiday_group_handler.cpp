@@ -25,7 +25,7 @@ void create(WebRequest& request) {
 void list(WebRequest& request) {
   const ListQuery query = getListQuery(request);
   int total = 0;
-  const auto groups = Store::getHolidayGroup(connection(), query.terms, query.offset, query.limit, total);
+  const auto groups = Store::getHolidayGroups(connection(), query.terms, query.offset, query.limit, total);
   answerList(request, "HolidayGroup", total, groups);
 }
 
@@ -114,7 +114,7 @@ void addHoliday(WebRequest& request) {
 void listHolidays(WebRequest& request) {
   const std::int64_t group = toRow(groupOf(request));
   require(Store::stillExist(connection(), group), 30);
-  const auto holidays = HolidayHelper::getHoliday(connection(), group);
+  const auto holidays = HolidayHelper::getHolidays(connection(), group);
   answerList(request, "Holiday", holidays.size(), holidays);
 }
 

@@ -21,7 +21,7 @@ void create(WebRequest& request) {
 }
 
 void list(WebRequest& request) {
-  const auto permissions = Store::getPermission(connection());
+  const auto permissions = Store::getPermissions(connection());
   answerList(request, "Permission", permissions.size(), permissions);
 }
 
@@ -37,12 +37,12 @@ void update(WebRequest& request) {
   const std::int64_t id = toNumber(getIdFromUri(request));
   const bool renamed = permission.isSet(Permission::_NAME) || permission.isSet(Permission::_DESCRIPTION);
   require(!renamed || !Store::isPredefined(id), predefinedItems);
-  require(Store::stillexist(connection(), id), 30);
+  require(Store::stillExist(connection(), id), 30);
   require(Store::updatePermission(connection(), id, permission), 800);
 }
 
 void remove(const Numbers& ids) {
-  requireAll(ids, Store::stillexist, 30);
+  requireAll(ids, Store::stillExist, 30);
   require(std::find(ids.begin(), ids.end(), 1) == ids.end(), predefinedItems);
   require(Store::deletePermission(connection(), ids), 800);
 }

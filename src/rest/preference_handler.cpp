@@ -38,7 +38,7 @@ void show(WebRequest& request) {
 }
 
 void requireStored(const Ids& ids) {
-  for (const std::string& id : ids) require(Store::stillexist(connection(), id), 608);
+  for (const std::string& id : ids) require(Store::stillExist(connection(), id), 608);
 }
 
 void update(WebRequest& request, const Ids& ids) {

@@ -19,7 +19,7 @@
 //   void updateSchedule(WebRequest& request) {
 //     const auto schedule = load<Schedule>(request, "Schedule", 702);
 //     const auto id = toNumber(getIdFromUri(request));
-//     require(ScheduleHelper::exists(connection(), id), 604);
+//     require(ScheduleHelper::stillExist(connection(), id), 604);
 //     require(ScheduleHelper::updateSchedules(connection(), {id}, schedule), 800);
 //     attach(request, TASK_SYNC_SCHEDULE);
 //   }

@@ -22,13 +22,13 @@ void create(WebRequest& request) {
 void list(WebRequest& request) {
   const ListQuery query = getListQuery(request);
   int total = 0;
-  const auto schedules = Store::readSchedules(connection(), query.terms, query.offset, query.limit, total);
+  const auto schedules = Store::getSchedules(connection(), query.terms, query.offset, query.limit, total);
   answerList(request, "Schedule", total, schedules);
 }
 
 void show(WebRequest& request) {
   const std::int64_t id = toRow(getIdFromUri(request));
-  require(Store::exists(connection(), id), 604);
+  require(Store::stillExist(connection(), id), 604);
   answer(request, "Schedule", *Store::read(connection(), {id}).front());
 }
 
@@ -53,7 +53,7 @@ Numbers chosenSchedules(const WebRequest& request) {
 void update(WebRequest& request, const Numbers& ids) {
   const auto schedule = load<Schedule>(request, "Schedule", 702);
   requireOwn(ids);
-  requireAll(ids, Store::exists, 604);
+  requireAll(ids, Store::stillExist, 604);
   require(Store::updateSchedules(connection(), ids, schedule), 800);
   answer(request, "Schedule", schedule, inShort);
   attach(request, TASK_SYNC_SCHEDULE);
@@ -70,7 +70,7 @@ void updateMany(WebRequest& request) {
 
 void remove(WebRequest& request, const Numbers& ids) {
   requireOwn(ids);
-  requireAll(ids, Store::exists, 604);
+  requireAll(ids, Store::stillExist, 604);
   require(Store::deleteSchedule(connection(), ids), 800);
   attach(request, TASK_SYNC_SCHEDULE);
 }

@@ -56,7 +56,7 @@ void list(WebRequest& request) {
 
 void show(WebRequest& request) {
   const bool recursive = getParameter(request, "recursive") == "true";
-  const auto group = Store::getUserGroupInformation(connection(), toNumber(getIdFromUri(request)), recursive);
+  const auto group = Store::getUserGroup(connection(), toNumber(getIdFromUri(request)), recursive);
   require(group != nullptr, 600);
   answer(request, "UserGroup", *group,
          [recursive](const UserGroup& group, ptree& tree) { group.save(tree, recursive, false); });
@@ -65,7 +65,7 @@ void show(WebRequest& request) {
 // `named` is what the audit trail calls them.
 void update(WebRequest& request, const Ids& ids, const std::string& named) {
   const auto group = load<UserGroup>(request, "UserGroup", 702);
-  const Numbers groups = isAll(ids) ? Store::getAllUserGroup(connection()) : existing(ids);
+  const Numbers groups = isAll(ids) ? Store::getAllUserGroupIds(connection()) : existing(ids);
   const Versions before;
   require(Store::updateUserGroups(connection(), groups, group, operatorOf(request)), 800);
   // Child groups that were left out are gone with their people.

@@ -238,8 +238,8 @@ TEST_F(AccessStoreTest, DeletedGroupsLeaveTheDoorsToo) {
   EXPECT_EQ(table("SELECT DEL, LSTMOD FROM T_ACSGR"), "Y 3\nN 2");
   EXPECT_EQ(table("SELECT (SELECT COUNT(*) FROM T_ACSGRUSS), DRUID FROM T_DBLMDACSGRS"), "0 2");
   EXPECT_EQ(table("SELECT DRUID FROM T_DR WHERE LSTMOD > 0"), "1");
-  EXPECT_FALSE(AccessGroupHelper::updateLastModified(con, {}));
-  ASSERT_TRUE(AccessGroupHelper::updateLastModified(con, {2}));
+  EXPECT_FALSE(AccessGroupHelper::updateModified(con, {}));
+  ASSERT_TRUE(AccessGroupHelper::updateModified(con, {2}));
   EXPECT_EQ(table("SELECT LSTMOD FROM T_ACSGR"), "3\n4");
   EXPECT_TRUE(AccessGroupHelper::deleteAllAccessGroup(con));
   EXPECT_TRUE(AccessGroupHelper::getAccessGroupIds(con, {}).empty());
@@ -256,7 +256,7 @@ TEST_F(AccessStoreTest, GroupsAreFoundByWhatTheyOpen) {
     orders[0].setColumn(key);
     int total = 0;
     std::string list;
-    for (const auto& group : AccessGroupHelper::getAccessGroup(con, terms, offset, limit, total, orders))
+    for (const auto& group : AccessGroupHelper::getAccessGroups(con, terms, offset, limit, total, orders))
       list += group->getValueString(AccessGroup::_NAME) + " ";
     return list + "of " + std::to_string(total);
   };
@@ -267,7 +267,7 @@ TEST_F(AccessStoreTest, GroupsAreFoundByWhatTheyOpen) {
     EXPECT_EQ(find({term}, 0, 0, "name"), "Staff of 1") << term;
   EXPECT_EQ(find({"%old%", "%crew%"}, 0, 0, "name"), "Crew of 1") << "the level is deleted";
   int total = 0;
-  EXPECT_EQ(AccessLevelHelper::getAccessLevel(con, {"%da%", "%x%"}, 0, 5, total, {}).size(), 1u);
+  EXPECT_EQ(AccessLevelHelper::getAccessLevels(con, {"%da%", "%x%"}, 0, 5, total, {}).size(), 1u);
 }
 
 TEST_F(AccessStoreTest, LevelsOfFullAccessDevicesAreKnown) {

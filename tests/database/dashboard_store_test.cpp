@@ -31,7 +31,7 @@ TEST_F(DashboardStoreTest, NoticesComeNewestFirst) {
   const auto list = [&](const std::vector<std::string>& terms, unsigned offset, unsigned limit) {
     int total = 0;
     std::string text;
-    for (const auto& notice : DashboardHelper::getNotice(con, terms, offset, limit, total))
+    for (const auto& notice : DashboardHelper::getNotices(con, terms, offset, limit, total))
       text += notice->getValueString(data::Notice::_NM).back();
     return text + " of " + std::to_string(total);
   };

@@ -45,7 +45,7 @@ class DeviceStoreTest : public StoreTest {
   }
   std::string saved(std::uint32_t id) {
     ptree tree;
-    const data::DevicePtr found = DeviceHelper::getDevices(con, id);
+    const data::DevicePtr found = DeviceHelper::getDevice(con, id);
     if (!found) return "none";
     found->save(tree);
     return writeJson(tree, false);
@@ -185,7 +185,7 @@ TEST_F(DeviceStoreTest, AnUpdateChangesWhatItNamesOrNothing) {
 
 TEST_F(DeviceStoreTest, ATerminalThatIsEditedBeforeItsFirstConnectionStillNeedsAllData) {
   ASSERT_EQ(create(1, "Gate", 1), 1);
-  const data::DevicePtr shown = DeviceHelper::getDevices(con, 1);
+  const data::DevicePtr shown = DeviceHelper::getDevice(con, 1);
   EXPECT_EQ(shown->getValueInt(Device::_RS485_MODE), 0);
   ASSERT_EQ(
       update({1}, R"("rs485":{"mode":)" + std::to_string(shown->getValueInt(Device::_RS485_MODE)) + "}"), 1);
@@ -221,12 +221,12 @@ TEST_F(DeviceStoreTest, ListsHoldMastersWithTheirSlaves) {
   EXPECT_EQ(outcome([&] { return DeviceHelper::getDevices(con, {}, 0, 0, 0, {unknown}, total).size(); }),
             65638);
 
-  EXPECT_EQ(DeviceHelper::getAllParentDevices(con), (Ids{10, 20, 21}));
+  EXPECT_EQ(DeviceHelper::getAllParentDeviceIds(con), (Ids{10, 20, 21}));
   EXPECT_EQ(DeviceHelper::getSlaveDevices(con, 10).size(), 2u);
   EXPECT_EQ(DeviceHelper::getDevicesToConnect(con).size(), 3u);
   ASSERT_TRUE(DeviceHelper::deleteAllDevices(con));
-  EXPECT_EQ(outcome([&] { return DeviceHelper::getallDevice(con).size(); }), 65701);
-  EXPECT_EQ(outcome([&] { return DeviceHelper::getAllParentDevices(con).size(); }), 65702);
+  EXPECT_EQ(outcome([&] { return DeviceHelper::getAllDeviceIds(con).size(); }), 65701);
+  EXPECT_EQ(outcome([&] { return DeviceHelper::getAllParentDeviceIds(con).size(); }), 65702);
 }
 
 TEST_F(DeviceStoreTest, AnUnreachableDeviceHasNothingToSynchronise) {
@@ -321,7 +321,7 @@ TEST_F(DeviceGroupStoreTest, WhatALeftOutDeviceOrGroupLeaves) {
   // The group that stays is below one that goes.
   EXPECT_EQ(update({1}, R"({"device_groups":[{"id":4}]})"), 1);
   EXPECT_EQ(groups(), "1 All Devices 0 -\n4 Gates 1 1");
-  EXPECT_EQ(DeviceHelper::getallDevice(con), (Ids{10, 11, 12}));
+  EXPECT_EQ(DeviceHelper::getAllDeviceIds(con), (Ids{10, 11, 12}));
 }
 
 TEST_F(DeviceGroupStoreTest, DeletingTakesWhatIsBelowAndNothingElse) {
@@ -329,7 +329,7 @@ TEST_F(DeviceGroupStoreTest, DeletingTakesWhatIsBelowAndNothingElse) {
   ASSERT_EQ(DeviceStoreTest::create(20, "Gate", 3), 1);
   ASSERT_TRUE(DeviceGroupHelper::remove(con, {2}));
   EXPECT_EQ(groups(), "1 All Devices 0 -\n3 Floor-1 1 1");
-  EXPECT_EQ(DeviceHelper::getallDevice(con), (Ids{20}));
+  EXPECT_EQ(DeviceHelper::getAllDeviceIds(con), (Ids{20}));
   ASSERT_EQ(DeviceStoreTest::create(21, "At the root", 1), 1);
   ASSERT_TRUE(DeviceGroupHelper::remove(con, {1}));
   EXPECT_EQ(groups(), "1 All Devices 0 -");
@@ -342,7 +342,7 @@ TEST_F(DeviceGroupStoreTest, TreesAndPages) {
   ASSERT_EQ(DeviceStoreTest::create(20, "Gate", 2), 1);
   const auto tree = [&](int id, bool recursive) {
     ptree saved;
-    const data::DeviceGroupPtr found = DeviceGroupHelper::read(con, id, recursive);
+    const data::DeviceGroupPtr found = DeviceGroupHelper::getDeviceGroup(con, id, recursive);
     if (!found) return std::string("none");
     found->saveRecursive(saved);
     return writeJson(saved, false);
@@ -359,7 +359,7 @@ TEST_F(DeviceGroupStoreTest, TreesAndPages) {
   EXPECT_EQ(tree(99, true), "none");
 
   int total = 0;
-  const auto page = DeviceGroupHelper::read(con, {"%loor%"}, 1, 1, 1, total);
+  const auto page = DeviceGroupHelper::getDeviceGroups(con, {"%loor%"}, 1, 1, 1, total);
   ASSERT_EQ(page.size(), 1u);
   EXPECT_EQ(total, 2);
   EXPECT_EQ(page[0]->getParentId()->getValueString(DeviceGroup::_NAME), "All Devices");

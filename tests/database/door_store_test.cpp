@@ -119,7 +119,7 @@ TEST_F(DoorStoreTest, ADoorComesBackWhole) {
           R"("trigger_actions":[{"input_event_id":{"code":"22016"},"output_type":"1","output_relay":"0",)"
           R"("output_device_id":{"id":"20"},"output_signal_id":{"id":"1"}}]})"),
       1);
-  std::string door = saved(DoorHelper::getDoors(con, 1));
+  std::string door = saved(DoorHelper::getDoor(con, 1));
   for (
       const char* part :
       {R"({"id":"1","name":"Lobby","status":"0","description":"","entry_device_id":{"id":"10","name":"Front"},)"
@@ -135,7 +135,7 @@ TEST_F(DoorStoreTest, ADoorComesBackWhole) {
     EXPECT_NE(door.find(part), std::string::npos) << part << "\nin " << door;
 
   con->execute("UPDATE T_DEV SET DEL = 'Y' WHERE DEVID = 11; UPDATE T_SCH SET DEL = 'Y' WHERE SCHUID = 2");
-  door = saved(DoorHelper::getDoors(con, 1));
+  door = saved(DoorHelper::getDoor(con, 1));
   EXPECT_EQ(door.find("exit_device_id"), std::string::npos);
   EXPECT_NE(door.find(R"("unlock_schedule_id":{"id":"2","name":""})"), std::string::npos);
 }
@@ -267,7 +267,7 @@ TEST_F(DoorStoreTest, DeletedDoorsLeaveTheAccessLevels) {
   EXPECT_EQ(table("SELECT DRUID, DEL, DELDT IS NOT NULL, LSTMOD FROM T_DR"), "1 Y 1 4\n2 N 0 2\n3 N 0 3");
   EXPECT_EQ(table("SELECT ACSLVLITMUID FROM T_ACSLVLITM"), "1\n3");
   EXPECT_EQ(table("SELECT ACSLVLITMUID FROM T_ACSLVLITMS"), "1\n3");
-  EXPECT_EQ(saved(DoorHelper::getDoors(con, 1)), "none");
+  EXPECT_EQ(saved(DoorHelper::getDoor(con, 1)), "none");
   EXPECT_EQ(DoorHelper::getDoorIds(con), (DoorHelper::Ids{2, 3}));
   EXPECT_EQ(createAt(10, "10"), 4) << "name and device are free again";
 }
@@ -340,7 +340,7 @@ TEST_F(DoorStoreTest, GroupsFormATree) {
   EXPECT_EQ(table("SELECT DRGRUID, NM, DEP, PARENTDRGRUID FROM T_DRGR"),
             "1 All Doors 0 -\n2 Floor_1 2 3\n3 Floor-1 1 1\n4 Room 3 2");
   EXPECT_EQ(
-      saved(DoorGroupHelper::getDoorGroups(con, 2)),
+      saved(DoorGroupHelper::getDoorGroup(con, 2)),
       R"({"id":"2","name":"Floor_1","description":"d","parent_id":{"id":"3","name":"Floor-1"},"depth":"2",)"
       R"("door_groups":[{"id":"4","name":"Room","parent_id":{"id":"2","name":"Floor_1"},"depth":"3",)"
       R"("doors":[{"id":"1","name":"A","status":"0"}]}]})");
@@ -357,7 +357,7 @@ TEST_F(DoorStoreTest, GroupsFormATree) {
   ASSERT_TRUE(DoorGroupHelper::deleteDoorGroups(con, {2}));
   EXPECT_EQ(table("SELECT DRGRUID FROM T_DRGR WHERE DEL = 'N'"), "1\n3") << "names that look alike";
   EXPECT_EQ(table("SELECT NM, LSTMOD FROM T_DR WHERE DEL = 'Y'"), "A 3");
-  EXPECT_EQ(saved(DoorGroupHelper::getDoorGroups(con, 4)), "none");
+  EXPECT_EQ(saved(DoorGroupHelper::getDoorGroup(con, 4)), "none");
   EXPECT_EQ(createGroup("Room", 2), -1) << "its parent is deleted";
   ASSERT_TRUE(DoorGroupHelper::deleteAllDoorGroups(con));
   EXPECT_EQ(table("SELECT (SELECT COUNT(*) FROM T_DR WHERE DEL = 'N'), DRGRUID FROM T_DRGR WHERE DEL = 'N'"),

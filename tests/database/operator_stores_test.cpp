@@ -35,7 +35,7 @@ TEST_F(OperatorStoresTest, PermissionsPassBetweenUsers) {
   EXPECT_EQ(holders(), "1:1 7:4 8:4");
 
   ptree tree;
-  ASSERT_EQ(PermissionHelper::getPermission(con).size(), 4u);
+  ASSERT_EQ(PermissionHelper::getPermissions(con).size(), 4u);
   PermissionHelper::getPermission(con, 4)->save(tree);
   EXPECT_EQ(writeJson(tree, false),
             R"({"id":"4","name":"Guards","operators":[{"user_id":"7","name":"Ann","owner_id":"4"},)"
@@ -54,7 +54,7 @@ TEST_F(OperatorStoresTest, PermissionsPassBetweenUsers) {
   EXPECT_EQ(holders(), "1:1 8:4");
   ASSERT_TRUE(PermissionHelper::deletePermission(con, {4}));
   EXPECT_EQ(holders(), "1:1");
-  EXPECT_FALSE(PermissionHelper::stillexist(con, 4));
+  EXPECT_FALSE(PermissionHelper::stillExist(con, 4));
   EXPECT_FALSE(PermissionHelper::getPermission(con, 4));
   ASSERT_TRUE(PermissionHelper::createPermission(con, guards = permission("{}")));
   EXPECT_EQ(guards.getValueInt(Permission::_ID), 5) << "an id is never given again";
@@ -100,8 +100,8 @@ TEST_F(OperatorStoresTest, EachUserHasHisOwnPreference) {
   EXPECT_EQ(PreferenceHelper::getPreferences(con, {"7", "8", "9", "1"}).size(), 2u);
 
   ASSERT_TRUE(PreferenceHelper::deletePreference(con, {"7", "9"}));
-  EXPECT_FALSE(PreferenceHelper::stillexist(con, "7"));
-  EXPECT_TRUE(PreferenceHelper::stillexist(con, "8"));
+  EXPECT_FALSE(PreferenceHelper::stillExist(con, "7"));
+  EXPECT_TRUE(PreferenceHelper::stillExist(con, "8"));
 }
 
 TEST_F(OperatorStoresTest, TheAuditTellsWhoChangedWhat) {

@@ -114,20 +114,20 @@ TEST_F(ScheduleStoreTest, ChangesReplaceWhatTheyCarryAndRaiseTheVersion) {
   ASSERT_TRUE(ScheduleHelper::deleteSchedule(con, {2}));
   EXPECT_EQ(table("SELECT SCHUID, DEL, DELDT IS NOT NULL, LSTMOD FROM T_SCH"), "1 N 0 0\n2 Y 1 5\n3 N 0 4");
   ASSERT_TRUE(ScheduleHelper::deleteAllSchedules(con));
-  EXPECT_TRUE(ScheduleHelper::exists(con, 1) && !ScheduleHelper::exists(con, 3));
+  EXPECT_TRUE(ScheduleHelper::stillExist(con, 1) && !ScheduleHelper::stillExist(con, 3));
 }
 
 TEST_F(ScheduleStoreTest, ListsSearchAndPage) {
   for (const char* name : {"Day", "Night", "50% day"})
     create(std::string(R"({"name":")") + name + R"(","description":"x_y"})");
   int total = 0;
-  const auto list = ScheduleHelper::readSchedules(con, {"%day%"}, 1, 1, total);
+  const auto list = ScheduleHelper::getSchedules(con, {"%day%"}, 1, 1, total);
   EXPECT_EQ(total, 2);
   ASSERT_EQ(list.size(), 1u);
   EXPECT_EQ(list[0]->getValueString(Schedule::_NAME), "50% day");
   EXPECT_EQ(ScheduleHelper::getScheduleIds(con, {"%/%%", "Always"}), (ScheduleHelper::Ids{1, 4}));
   EXPECT_EQ(ScheduleHelper::getScheduleIds(con, {"%x/_y%"}), (ScheduleHelper::Ids{2, 3, 4}));
-  EXPECT_EQ(ScheduleHelper::readSchedules(con, {}, 0, 0, total).size(), 4u);
+  EXPECT_EQ(ScheduleHelper::getSchedules(con, {}, 0, 0, total).size(), 4u);
 }
 
 TEST_F(ScheduleStoreTest, TellsWhetherAScheduleHolds) {
@@ -191,7 +191,7 @@ TEST_F(ScheduleStoreTest, HolidayGroupsKeepTheirHolidaysNumbered) {
   holiday.setValue(data::Holiday::_NAME, "d");
   ASSERT_TRUE(HolidayHelper::createHoliday(con, 1, holiday));
   EXPECT_EQ(table("SELECT HOLGRUID, IDX, NM FROM T_HOL"), "1 0 a\n1 2 c\n1 3 d");
-  EXPECT_EQ(HolidayHelper::getHoliday(con, 1).size(), 3u);
+  EXPECT_EQ(HolidayHelper::getHolidays(con, 1).size(), 3u);
   EXPECT_TRUE(HolidayHelper::stillExist(con, 1, 3) && !HolidayHelper::stillExist(con, 1, 1));
 
   const auto change = [&](const std::string& json) {
@@ -205,12 +205,12 @@ TEST_F(ScheduleStoreTest, HolidayGroupsKeepTheirHolidaysNumbered) {
   EXPECT_FALSE(change(R"({"name":"C"})"));
 
   int total = 0;
-  EXPECT_EQ(HolidayGroupHelper::getHolidayGroup(con, {"%B%", "%C%"}, 1, 5, total).size(), 1u);
+  EXPECT_EQ(HolidayGroupHelper::getHolidayGroups(con, {"%B%", "%C%"}, 1, 5, total).size(), 1u);
   EXPECT_EQ(total, 2);
   EXPECT_FALSE(HolidayGroupHelper::deleteHolidayGroup(con, {}));
   ASSERT_TRUE(HolidayGroupHelper::deleteHolidayGroup(con, {1}));
   EXPECT_FALSE(HolidayGroupHelper::getHolidayGroup(con, 1));
-  EXPECT_TRUE(HolidayHelper::getHoliday(con, 1).empty());
+  EXPECT_TRUE(HolidayHelper::getHolidays(con, 1).empty());
   EXPECT_EQ(HolidayGroupHelper::getHolidayGroupIds(con, {}), HolidayGroupHelper::Ids{2});
   ASSERT_TRUE(HolidayGroupHelper::deleteAllHolidayGroups(con));
   EXPECT_EQ(table("SELECT DEL, LSTMOD FROM T_HOLGR"), "Y 6\nY 6");

@@ -39,7 +39,7 @@ class UserGroupStoreTest : public StoreTest {
   }
   std::string saved(std::int64_t id, bool recursive = false) {
     ptree tree;
-    const data::UserGroupPtr group = UserGroupHelper::getUserGroupInformation(con, id, recursive);
+    const data::UserGroupPtr group = UserGroupHelper::getUserGroup(con, id, recursive);
     if (!group) return "none";
     group->save(tree, recursive, false);
     return writeJson(tree, false);
@@ -121,7 +121,7 @@ TEST_F(UserGroupStoreTest, GroupsAreReadWithWhatBelongsToThem) {
   ASSERT_TRUE(UserGroupHelper::deleteUserGroups(con, {101}, ""));
   EXPECT_EQ(list({}, 0, 3), "All Users:1 Guards:2 Kitchen:1 of 3");
   EXPECT_EQ(saved(101), "none");
-  EXPECT_EQ(UserGroupHelper::getAllUserGroup(con), (Ids{1, 100, 200}));
+  EXPECT_EQ(UserGroupHelper::getAllUserGroupIds(con), (Ids{1, 100, 200}));
 
   con->execute(
       "WITH N (I) AS (VALUES (30000) UNION ALL SELECT I + 1 FROM N WHERE I < 50000)"
@@ -196,7 +196,7 @@ TEST_F(UserGroupStoreTest, MembersAndInheritingGroupsFollowThePeriod) {
             "_user_group_100:2021\n_user_group_101:2021\n_user_group_102:2021\n11:2021\n13:2021\n14:2021")
       << "not 12 and Day, who have their own";
   const std::string before = users();
-  ASSERT_TRUE(update(UserGroupHelper::getAllUserGroup(con), R"({"description":"x"})"));
+  ASSERT_TRUE(update(UserGroupHelper::getAllUserGroupIds(con), R"({"description":"x"})"));
   EXPECT_EQ(users(), before);
 
   // A group that stops inheriting keeps its period from then on.

@@ -103,7 +103,7 @@ TEST_F(LauncherTest, UpgradesOnceNobodyIsLoggedIn) {
   EXPECT_FALSE(Configuration::stopServer());
 
   int total = 0;
-  const auto notices = DashboardHelper::getNotice(connection(), {}, 0, 0, total);
+  const auto notices = DashboardHelper::getNotices(connection(), {}, 0, 0, total);
   ASSERT_EQ(notices.size(), 2);
   using quorvex::data::Notice;
   EXPECT_EQ(notices[0]->getValueString(Notice::_NM), "Quorvex Ver 1.2.4 Released.");

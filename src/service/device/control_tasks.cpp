@@ -45,7 +45,7 @@ DeviceRequestPtr handleSetDoor(const DeviceTask& task) {
   ptree& sent = doors.put_child("DoorCollection.rows", ptree());
   for (const auto& [key, row] : *rows) {
     const std::uint32_t master = DoorHelper::getMasterDeviceOnDoor(connection(), idOf(row));
-    DoorHelper::getDoors(connection(), idOf(row))->save(sent.push_back({"", ptree()})->second);
+    DoorHelper::getDoor(connection(), idOf(row))->save(sent.push_back({"", ptree()})->second);
     pushForAll(QX2_CMD_DEL_DOOR, master, *request);
     const packet_ptr frame = task.newFrame();
     if (DevicePacketBuilder().build(frame, doors, 0)) request->pushRequestPacket(master, frame);
@@ -79,7 +79,7 @@ DeviceRequestPtr handleUploadLog(const DeviceTask& task) {
   const std::uint32_t device = idOf(task.parameter(), "Device.id");
   const std::vector<std::uint32_t> devices = rows     ? idsOf(*rows)
                                              : device ? std::vector<std::uint32_t>{device}
-                                                      : DeviceHelper::getallDevice(connection());
+                                                      : DeviceHelper::getAllDeviceIds(connection());
   const DeviceRequestPtr request = task.newRequest();
   for (const std::uint32_t id : devices) {
     if (id == 0 || DeviceHelper::isSlaveDevice(connection(), id)) continue;

@@ -35,10 +35,10 @@ bool StoredSite::deviceExists(std::uint32_t id) const {
   return DeviceHelper::stillExist(connection(), id);
 }
 bool StoredSite::scheduleExists(std::uint32_t id) const {
-  return ScheduleHelper::exists(connection(), id);
+  return ScheduleHelper::stillExist(connection(), id);
 }
 std::optional<int> StoredSite::deviceType(std::uint32_t deviceId) const {
-  const auto device = DeviceHelper::getDevices(connection(), deviceId);
+  const auto device = DeviceHelper::getDevice(connection(), deviceId);
   return device ? std::optional<int>(device->getValueInt(Device::_DEVICE_TYPE_ID)) : std::nullopt;
 }
 std::string StoredSite::deviceTypeName(std::uint32_t type) const {

@@ -248,7 +248,7 @@ void DeviceService::handleLineEvent(std::uint32_t master, const QX2Event& event)
 
 // The terminal has lost its settings, its slaves and all records.
 void DeviceService::handleReset(std::uint32_t device) {
-  const auto slaves = DeviceHelper::getSlaveDevicesByParent(connection(), device);
+  const auto slaves = DeviceHelper::getSlaveDeviceIds(connection(), device);
   if (!slaves.empty()) DeviceHelper::deleteDevice(connection(), slaves);
   links_.removeSlaves(device);
   DeviceHelper::resetDevices(connection(), {device});

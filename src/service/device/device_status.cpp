@@ -43,7 +43,7 @@ void updateDeviceStatus(const DeviceConnectionManager& links, std::uint32_t devi
 }
 
 void notifyConfiguration(std::uint32_t device) {
-  const auto stored = DeviceHelper::getDevices(connection(), device);
+  const auto stored = DeviceHelper::getDevice(connection(), device);
   if (!stored) return;
   ptree notice;
   notice.put("id", device);

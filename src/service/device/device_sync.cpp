@@ -293,7 +293,7 @@ void handleExportUsersToDevice(const ptree& parameter, DeviceRequest& request) {
         devices.push_back(device);
     }
   } else {
-    devices = DeviceHelper::getAllParentDevices(connection());
+    devices = DeviceHelper::getAllParentDeviceIds(connection());
   }
 
   std::vector<SyncHelper::DueUser> users;

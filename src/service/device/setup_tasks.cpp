@@ -175,7 +175,7 @@ DeviceRequestPtr handleRegisterDevice(const DeviceTask& task) {
       }
       masters.insert(master);
     } else {
-      for (const std::uint32_t slave : DeviceHelper::getSlaveDevicesByParent(connection(), device))
+      for (const std::uint32_t slave : DeviceHelper::getSlaveDeviceIds(connection(), device))
         leaveFormerLine(slave, device);
       task.links.connect(row);
     }
@@ -219,7 +219,7 @@ DeviceRequestPtr handleSetConfig(const DeviceTask& task) {
   for (const auto& [key, row] : *rows) {
     const std::uint32_t id = idOf(row);
     const DueSettings due = getDueSettings(connection(), id);  // first: an edit in between is a later one
-    const auto device = DeviceHelper::getDevices(connection(), id);
+    const auto device = DeviceHelper::getDevice(connection(), id);
     if (!device) {
       log(Warning, "SYS") << "no device found: " << id;
       task.task->setResponseCode(301);
@@ -246,7 +246,7 @@ DeviceRequestPtr handleSetConfig(const DeviceTask& task) {
 }
 
 void sendDueSettings(std::uint32_t device) {
-  auto devices = DeviceHelper::getSlaveDevicesByParent(connection(), device);
+  auto devices = DeviceHelper::getSlaveDeviceIds(connection(), device);
   devices.push_back(device);
   ptree parameter;
   ptree& rows = parameter.put_child("DeviceCollection.rows", ptree());
@@ -279,7 +279,7 @@ std::vector<std::uint32_t> completeSettings(const DeviceRequest& request,
 // again each time that it comes back, it would never stay.
 void handleOwnSettings(std::uint32_t device, const ptree& told) {
   const DueSettings due = getDueSettings(connection(), device);
-  const auto stored = DeviceHelper::getDevices(connection(), device);
+  const auto stored = DeviceHelper::getDevice(connection(), device);
   if (stored && (due.blocks & Device::LanBlock) && findChild(told, "lan")) {
     ptree own;
     own.put_child("Device", told);
@@ -297,7 +297,7 @@ DeviceRequestPtr handleFingerprintFormatChanged(const DeviceTask& task) {
   const DeviceRequestPtr request = task.newRequest();
   for (const std::uint32_t id : task.links.getConnectedDevices()) {
     const DueSettings due = getDueSettings(connection(), id);
-    const auto device = DeviceHelper::getDevices(connection(), id);
+    const auto device = DeviceHelper::getDevice(connection(), id);
     if (!device) {
       log(Warning, "SYS") << "no device found: " << id;
       continue;
