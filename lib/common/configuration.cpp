@@ -99,8 +99,8 @@ const Configuration::Setting Configuration::settings[] = {
     {"firmware_dir", "firmware", fresh},
     {"resource_dir", "resource", fresh},
     {"database_type", "10001", fresh, any},
-    {"user_sync_method", "1", both, Range{0, 2}},
-    {"log_sync_method", "0", both, zeroOrOne},
+    {"user_sync_method", "1", both, Range{0, 2}},  // sent: 0 when asked, 1 when changed, 2 when imported
+    {"log_sync_method", "0", both, zeroOrOne},     // fetched: 0 as events happen, 1 when asked
     {"check_duplicate_id_at_devices", "0", both, zeroOrOne},
     {"automatic_server_upgrade", "1", both, zeroOrOne},
     {"upgrade_when", "0", both, Range{0, 0}},

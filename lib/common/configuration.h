@@ -34,6 +34,7 @@ class Configuration {
   int deviceRequestTimeout() const { return get<int>("device_request_timeout"); }
   int keepAliveTimeout() const { return get<int>("keep_alive_timeout"); }
   int logSyncMethod() const { return get<int>("log_sync_method"); }
+  bool fetchesEvents() const { return logSyncMethod() == 0; }  // from terminals, by itself
   int restoreConnectionTimeout() const { return get<int>("restore_connection_timeout"); }
   int serverPort() const { return get<int>("server_port"); }
   int userSyncMethod() const { return get<int>("user_sync_method"); }

@@ -23,7 +23,7 @@ class AccessGroupHelper {
   static bool deleteAccessGroup(Connection* connection, const Ids& ids);
   static bool deleteAllAccessGroup(Connection* connection);
 
-  // For stores that change users. Where terminals are not sent users ("user_sync_method" is not 1), they are
+  // For stores that change users. Where terminals are not sent users (Configuration::sendsUsers()), they are
   // told with each access group who is in it. Then groups that a user joins or leaves have changed as well:
   //
   //   const AccessGroupHelper::Members before = AccessGroupHelper::membersAmong(connection, users);

@@ -109,20 +109,21 @@ ServiceTaskPtr ownTask(int command, std::uint32_t device, int retry, bool goesOn
 // "Device.all": the setting has changed. Each terminal then either sends what it has and from then on its
 // events as they come, or is told to keep them.
 DeviceRequestPtr handleStartMonitoring(const DeviceTask& task) {
-  const int method = quorvex::Configuration::instance().logSyncMethod();
+  const quorvex::Configuration& settings = quorvex::Configuration::instance();
+  const bool fetches = settings.fetchesEvents();
   const std::uint32_t device = idOf(task.parameter(), "Device.id");
   if (device == 0 && idOf(task.parameter(), "Device.all") != 0) {
-    log(Info, "SYS") << "start change log sync mode : " << method;
+    log(Info, "SYS") << "start change log sync mode : " << settings.logSyncMethod();
     for (const std::uint32_t each : task.links.getConnectedDevices())
       ServiceManager::instance()->postRequest(
-          ownTask(method == 0 ? TASK_UPLOAD_LOG : TASK_START_LOG_MONITORING, each));
+          ownTask(fetches ? TASK_UPLOAD_LOG : TASK_START_LOG_MONITORING, each));
   }
   if (!task.links.isConnectedDevice(device)) return nullptr;
 
-  log(Info, "SYS") << (method == 0 ? "request start monitoring: " : "request stop monitoring: ") << device;
+  log(Info, "SYS") << (fetches ? "request start monitoring: " : "request stop monitoring: ") << device;
   const packet_ptr frame =
-      packet::createCommandPacket(method == 0 ? QX2_CMD_START_LOG_MON : QX2_CMD_STOP_LOG_MON, 0);
-  if (method == 0) frame->setUInt32(QX2_PARAM1, LogHelper::getLastLogIndex(connection(), device));
+      packet::createCommandPacket(fetches ? QX2_CMD_START_LOG_MON : QX2_CMD_STOP_LOG_MON, 0);
+  if (fetches) frame->setUInt32(QX2_PARAM1, LogHelper::getLastLogIndex(connection(), device));
   const DeviceRequestPtr request = task.newRequest();
   request->pushRequestPacket(device, frame);
   return request;

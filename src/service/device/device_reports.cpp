@@ -62,7 +62,7 @@ void DeviceService::handleReadyStatus(const DeviceConnectionPtr& link, bool firs
   if (!first) return;
   // Also when the database is busy, since the terminal is asked only now.
   request(ownTask(TASK_UPDATE_DEVICE, id));
-  if (Configuration::instance().logSyncMethod() == 0) request(ownTask(TASK_UPLOAD_LOG, id));
+  if (Configuration::instance().fetchesEvents()) request(ownTask(TASK_UPLOAD_LOG, id));
 }
 
 // The status first: nobody who has an answer from the terminal's last moments sees it as connected.
@@ -166,7 +166,7 @@ bool DeviceService::isLastLogTask(const ServiceTask& task) const {
 }
 
 void DeviceService::uploadLater(std::uint32_t device) {
-  if (Configuration::instance().logSyncMethod() != 0) return;  // then somebody asks for them
+  if (!Configuration::instance().fetchesEvents()) return;  // then somebody asks for them
   const std::lock_guard<std::mutex> lock(mutex_);
   unstored_.insert(device);
 }
@@ -216,8 +216,7 @@ void DeviceService::handleEvent(std::uint32_t device, const packet_ptr& frame,
     noteReset(device, 0, frame->payload().substr(0, QX2Event::SIZE));
     notices = monitoring::EventManager::handleEvent(connection(), device, frame->payload(), alarmSets);
     const bool beganAnew = LogHelper::getLastLogIndex(connection(), device) < last;
-    if (beganAnew && Configuration::instance().logSyncMethod() == 0)
-      request(ownTask(TASK_UPLOAD_LOG, device));
+    if (beganAnew && Configuration::instance().fetchesEvents()) request(ownTask(TASK_UPLOAD_LOG, device));
     handleLineEvent(device, QX2Event::read(frame->payload()));
   } catch (...) {
     codeOfException();

@@ -35,10 +35,10 @@ void sendToTerminals() {
   const auto post = [](int command) {
     ServiceManager::instance()->postRequest(ServiceTask::createTask(command));
   };
-  const int method = Configuration::instance().userSyncMethod();
+  const Configuration& settings = Configuration::instance();
   log(Debug, "SYS") << "send sync task";
-  if (method != 0) post(TASK_SYNC_USER);
-  if (method != 1) post(TASK_SYNC_ACCESS_GROUP);  // with the groups, terminals learn who may pass
+  if (settings.userSyncMethod() != 0) post(TASK_SYNC_USER);
+  if (!settings.sendsUsers()) post(TASK_SYNC_ACCESS_GROUP);  // with the groups, terminals learn who may pass
 }
 
 // Takes the rows of one file into the database.
