@@ -104,12 +104,19 @@ void parseDays(std::string_view record, ptree& row) {
 const Layout holidays = {
     {}, {{"holidays", 148, 152, 8, 128, {{{"start_date", 0, As::Time}, {"repeat_interval", 4, As::U8}}}}}};
 
-// A holiday without a date never comes, while terminals would have it on the first day of 1970.
+// A holiday without a date never comes, while terminals would have it on the first day of 1970. So would they
+// a yearly one that began before: they are given its day in a later year, which has a 29th of February.
 bool buildHolidays(const ptree& row, std::string& record) {
+  constexpr int yearly = 3;
   ptree dated;
   ptree& entries = putEmpty(dated, "holidays");
-  for (const auto& [key, holiday] : childOf(row, "holidays"))
-    if (secondsOf(holiday.get("start_date", ""))) entries.push_back({"", holiday});
+  for (const auto& [key, holiday] : childOf(row, "holidays")) {
+    const std::string start = holiday.get("start_date", "");
+    if (!secondsOf(start)) continue;
+    ptree& entry = entries.push_back({"", holiday})->second;
+    if (start < "1970" && holiday.get("repeat_interval", 0) == yearly)
+      entry.put("start_date", "1972" + start.substr(4));
+  }
   encode(holidays, dated, record);
   return true;
 }
