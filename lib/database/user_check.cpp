@@ -3,6 +3,7 @@
 #include "database/access_reach.h"
 #include "database/last_error.h"
 #include "database/search.h"
+#include "database/transaction.h"
 #include "database/user_helper.h"
 
 namespace quorvex::database {
@@ -100,6 +101,7 @@ data::UserPtr UserHelper::logon(Connection* connection, const User& user) {
   if (!user.isSet(User::_LOGIN_ID)) throw DatabaseException(65641);
   if (!user.isSet(User::_PASSWORD)) throw DatabaseException(65642);
   if (user.getValueString(User::_PASSWORD).empty()) return nullptr;
+  const Snapshot snapshot(connection);  // the user comes back with the password that was tested
   Statement found(connection);
   found << "SELECT USRID FROM T_USR WHERE LGNID = " << user.getValueString(User::_LOGIN_ID) << " AND PW = "
         << crypto::keys::encryptSHA256Base64(user.getValueString(User::_PASSWORD),
@@ -109,10 +111,11 @@ data::UserPtr UserHelper::logon(Connection* connection, const User& user) {
   return row ? getUser(connection, row->get<std::string>(0)) : nullptr;
 }
 
-bool UserHelper::isLoggedOn(Connection* connection, std::int64_t uid, const std::string& loginId) {
+bool UserHelper::isLoggedOn(Connection* connection, std::int64_t uid, const std::string& loginId,
+                            const std::string& password) {
   Statement user(connection);
   user << "SELECT 1 FROM T_USR WHERE DEL = 'N' AND PERMUID IS NOT NULL AND USRUID = " << uid
-       << " AND LGNID = " << loginId;
+       << " AND LGNID = " << loginId << " AND IFNULL(PW, '') = " << password;
   return user.exists();
 }
 

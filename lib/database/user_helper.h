@@ -94,8 +94,9 @@ class UserHelper {
 
   // The operator with this login id and password, or null. Throws 65641 or 65642 when one of them is missing.
   static data::UserPtr logon(Connection* connection, const data::User& user);
-  // Whether he still is an operator, under the same log-in name.
-  static bool isLoggedOn(Connection* connection, std::int64_t uid, const std::string& loginId);
+  // Whether he still is an operator, with the same log-in name and, as it is stored, the same password.
+  static bool isLoggedOn(Connection* connection, std::int64_t uid, const std::string& loginId,
+                         const std::string& password);
 };
 
 }  // namespace quorvex::database

@@ -34,7 +34,7 @@ void handleLogin(WebRequest& request) {
     throw Refusal(101);
   }
   session->setOperator(user->getValueInt(User::_ID), user->getValueString(User::_USER_ID),
-                       user->getValueString(User::_LOGIN_ID));
+                       user->getValueString(User::_LOGIN_ID), user->getValueString(User::_PASSWORD));
   noteAudit(AuditHelper::createLogOn(connection(), session->userId(), session->id()));
   session->start();
   request.response.setHeaderItem("qx-session-id", session->id());

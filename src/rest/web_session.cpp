@@ -12,14 +12,16 @@ void WebSession::generateId() {
   id_ = quorvex::crypto::base64_encode(quorvex::crypto::randomBytes(32));
 }
 
-void WebSession::setOperator(std::int64_t uid, const std::string& userId, const std::string& loginId) {
+void WebSession::setOperator(std::int64_t uid, const std::string& userId, const std::string& loginId,
+                             const std::string& password) {
   uid_ = uid;
   userId_ = userId;
   loginId_ = loginId;
+  password_ = password;
 }
 
 bool WebSession::hasOperator(quorvex::database::Connection* connection) const {
-  return quorvex::database::UserHelper::isLoggedOn(connection, uid_, loginId_);
+  return quorvex::database::UserHelper::isLoggedOn(connection, uid_, loginId_, password_);
 }
 
 bool WebSession::hasExpired() const {

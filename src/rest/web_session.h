@@ -24,11 +24,14 @@ class WebSession : public std::enable_shared_from_this<WebSession> {
   void generateId();
   const std::string& id() const { return id_; }  // base64 of 32 random bytes
 
-  // Who has logged in, and under which name. Set before the session starts.
+  // Who has logged in, under which name and with which password, as it is stored. Set before the session
+  // starts.
   const std::string& userId() const { return userId_; }
-  void setOperator(std::int64_t uid, const std::string& userId, const std::string& loginId);
-  // False once he is deleted, has lost his permission or logs in under another name. His row tells, since its
-  // number is never given again: his user id and his name may be somebody else's by now.
+  void setOperator(std::int64_t uid, const std::string& userId, const std::string& loginId,
+                   const std::string& password = "");
+  // False once he is deleted, has lost his permission or logs in with another name or password: whoever has
+  // stolen the session loses it then. His row tells, since its number is never given again: his user id and
+  // his name may be somebody else's by now.
   bool hasOperator(quorvex::database::Connection* connection) const;
 
   // From where he has logged in. Set before the session starts.
@@ -53,6 +56,7 @@ class WebSession : public std::enable_shared_from_this<WebSession> {
   std::string id_;
   std::string userId_;
   std::string loginId_;
+  std::string password_;
   std::string address_;
   std::int64_t uid_ = 0;
   std::atomic<int> status_{Stopped};

@@ -108,6 +108,8 @@ TEST_F(Sessions, EndWithTheirOperator) {
        }},
       {"he logs in under another name",
        [&] { return UserHelper::editUsers(connection(), {"7"}, personOf(R"({"login_id": "eve"})"), ""); }},
+      {"he has another password",
+       [&] { return UserHelper::editUsers(connection(), {"7"}, personOf(R"({"password": "new"})"), ""); }},
       {"he may not log in any more",
        [&] { return UserHelper::editUsers(connection(), {"7"}, personOf(R"({"login_id": null})"), ""); }},
       {"he is no operator any more",
@@ -119,7 +121,8 @@ TEST_F(Sessions, EndWithTheirOperator) {
     const auto user = UserHelper::getUser(connection(), "7");
     const auto session = std::make_shared<WebSession>();
     session->generateId();
-    session->setOperator(user->getValueInt(User::_ID), "7", user->getValueString(User::_LOGIN_ID));
+    session->setOperator(user->getValueInt(User::_ID), "7", user->getValueString(User::_LOGIN_ID),
+                         user->getValueString(User::_PASSWORD));
     session->start();
     manager.endSessionsWithoutOperator(connection());
     EXPECT_EQ(manager.getSession(session->id()), session) << reason;

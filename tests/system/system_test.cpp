@@ -86,10 +86,11 @@ TEST_F(SystemService, DoesWhatComesAgainAndAgain) {
   const auto logIn = [](std::int64_t uid) {
     const auto session = std::make_shared<WebSession>();
     session->generateId();
-    session->setOperator(uid, "1", "admin");
+    session->setOperator(uid, "1", "admin", "digest");
     session->start();
     return session;
   };
+  connection()->execute("UPDATE T_USR SET PW = 'digest' WHERE USRID = '1'");
   const auto idle = logIn(2), working = logIn(2), deleted = logIn(77);
   idle->updateTimestamp(WebSession::Clock::now() - 2h);
   for (const char* folder : {"nginx/html/report/kept", "nginx/html/download"}) fs::create_directories(folder);
