@@ -63,7 +63,8 @@ std::string prepareDatabase() {
   if (!database::settleDatabase(path(), encrypted))
     throw std::runtime_error("system.conf " + std::string(encrypted ? "sets" : "does not set") +
                              " enable_database_encryption, but " + path() + " is " +
-                             (encrypted ? "not encrypted" : "no plain database"));
+                             (encrypted ? "not encrypted" : "no plain database") +
+                             (fs::exists("system.conf.bad") ? "; mend system.conf.bad and put it back" : ""));
   const std::string key = encrypted ? databaseKey(path()) : "";
   const std::string events = path() + archive;
   // It does not fit when a backup has been put back that is older than a switch.
