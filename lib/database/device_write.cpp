@@ -59,12 +59,22 @@ bool operatorsExist(Connection* connection, Device& device) {
   return true;
 }
 
-// Before these devices get this master, or none: their doors go with them.
-bool takeDoorsAlong(Connection* connection, const DeviceHelper::Ids& devices, std::uint32_t master) {
-  Statement moving(connection);
-  moving << "SELECT value FROM " << devices
+// Before these devices get this master, or none: it and the former ones still have to take their new slaves,
+// which are among a terminal's settings, beside the rate of the line.
+bool noteNewSlaves(Connection* connection, const DeviceHelper::Ids& devices, std::uint32_t master) {
+  Statement masters(connection);
+  masters << "RS4BRT IS NOT NULL AND (DEVID = " << master
+          << " OR DEVID IN (SELECT PARENTDEVID FROM T_DEV WHERE DEL = 'N' AND DEVID IN " << devices << "))";
+  return devices.empty() || addDueSettings(connection, masters, Device::Rs485Block, "");
+}
+
+// Doors go with their devices.
+bool changeMaster(Connection* connection, const DeviceHelper::Ids& devices, std::uint32_t master) {
+  Statement others(connection);
+  others << "SELECT value FROM " << devices
          << " EXCEPT SELECT DEVID FROM T_DEV WHERE DEL = 'N' AND IFNULL(PARENTDEVID, 0) = " << master;
-  return DoorHelper::devicesMove(connection, moving.list<std::uint32_t>());
+  const DeviceHelper::Ids moving = others.list<std::uint32_t>();
+  return noteNewSlaves(connection, moving, master) && DoorHelper::devicesMove(connection, moving);
 }
 
 // Writes the row of a device that is registered. One that was deleted comes back without its old settings,
@@ -73,7 +83,7 @@ bool enrol(Connection* connection, const Device& device) {
   const std::uint32_t id = device.getValueInt(Device::_DEVICE_ID);
   const std::uint32_t master = device.getValueInt(Device::_PARENT_DEVICE_ID);
   if (!id || (master && !canHang(connection, {id}, master))) return false;
-  if (!freeName(connection, device, id) || !takeDoorsAlong(connection, {id}, master)) return false;
+  if (!freeName(connection, device, id) || !changeMaster(connection, {id}, master)) return false;
   Columns columns = columnsOf(device);
   Statement deleted(connection), update(connection);
   deleted << "SELECT DEL FROM T_DEV WHERE DEVID = " << id;
@@ -134,7 +144,7 @@ bool DeviceHelper::updateDevice(Connection* connection, const Ids& ids, Device v
   if (!freeName(connection, values, ids.front())) return LastError::refuse("Device name is duplicated.");
   for (const std::uint32_t id : ids)
     if (edit && !addEditedSettings(connection, id, values)) return false;
-  if (values.isSet(Device::_PARENT_DEVICE_ID) && !takeDoorsAlong(connection, ids, master)) return false;
+  if (values.isSet(Device::_PARENT_DEVICE_ID) && !changeMaster(connection, ids, master)) return false;
   Statement update(connection);
   // The count leaves 0 only when the device has taken all data.
   update << "UPDATE T_DEV SET " << columnsOf(values).set("UDTCNT", Sql{"UDTCNT + (UDTCNT > 0)"})
@@ -175,7 +185,8 @@ bool DeviceHelper::removeDevices(Connection* connection, const Ids& ids) {
   Ids gone = ids;
   for (const std::uint32_t id : ids)
     for (const std::uint32_t slave : getSlaveDeviceIds(connection, id)) gone.push_back(slave);
-  return transaction.finish(DoorHelper::deleteDeviceInDoors(connection, gone) &&
+  return transaction.finish(noteNewSlaves(connection, ids, 0) &&
+                            DoorHelper::deleteDeviceInDoors(connection, gone) &&
                             deleteDevice(connection, ids));
 }
 

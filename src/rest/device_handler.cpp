@@ -56,8 +56,10 @@ void listDevices(WebRequest& request, const ListQuery& query) {
   answerList(request, "Device", total, devices, masked, Keep);
 }
 
-// Doors go with their readers, and levels with many doors name to each terminal only its own.
+// When devices come, go or move: masters have other slaves, doors go with their readers, and levels with many
+// doors name to each terminal only its own.
 void synchroniseDoors() {
+  DeviceHandler::sendDueSettings(Device::Rs485Block);
   post(TASK_SYNC_ACCESS_LEVEL);
   post(TASK_SYNC_DOOR);
 }

@@ -20,7 +20,7 @@ using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
-constexpr std::uint32_t LAN = 0x4, AUTHENTICATION = 0x20, CARD = 0x40, DISPLAY = 0x400;
+constexpr std::uint32_t LAN = 0x4, CARD = 0x40, DISPLAY = 0x400;
 
 class SettingsTest : public DeviceSite {
  protected:
@@ -32,11 +32,10 @@ class SettingsTest : public DeviceSite {
   // What a terminal says of itself: a volume of 70, and its own network.
   static std::string config(const std::string& more = "") {
     const packet_ptr frame = packet::createCommandPacket(QX2_CMD_SET_CONFIG, 0);
-    DevicePacketBuilder().build(frame,
-                                parseJson(R"({"Device": {"lan": {"ip": "10.0.0.7", "enable_dhcp": true},
+    const auto settings = parseJson(R"({"Device": {"lan": {"ip": "10.0.0.7", "enable_dhcp": true},
         "display": {"volume": 70, "use_voice": true, "menu_timeout": 20}, "card": {"byte_order": 1})" +
-                                          more + "}}"),
-                                LAN | CARD | DISPLAY | (more.empty() ? 0 : AUTHENTICATION));
+                                    more + "}}");
+    DevicePacketBuilder().build(frame, settings, Device::getConfigMask(settings.get_child("Device")));
     return std::string(frame->payload());
   }
   static TerminalSimulator::Options terminal(const std::string& config = SettingsTest::config()) {
@@ -71,8 +70,8 @@ class SettingsTest : public DeviceSite {
   bool waitDue(std::uint32_t blocks, int device = 200) {
     return waitFor("SELECT CFGDUE FROM T_DEV WHERE DEVID = " + std::to_string(device), blocks);
   }
-  void meet() {  // so that the site knows the terminal's settings
-    TerminalSimulator terminal(SettingsTest::terminal());
+  void meet(const std::string& config = SettingsTest::config()) {  // so that the site knows its settings
+    TerminalSimulator terminal(SettingsTest::terminal(config));
     ASSERT_TRUE(waitFor("SELECT COUNT(*) FROM T_DEV WHERE CFGSET IS NULL", 1));
     terminal.close();
     ASSERT_TRUE(waitStatus(200, 0));
@@ -220,6 +219,28 @@ TEST_F(SettingsTest, SlavesAreSentTheirSettingsOnceTheyAreReached) {
   EXPECT_THAT(next(master),
               AllOf(HasSubstr(R"("id":"202")"), HasSubstr(R"("volume":"5","use_voice":"true")")));
   EXPECT_TRUE(waitDue(0, 202));
+}
+
+TEST_F(SettingsTest, AMasterThatWasAwayIsToldItsSlaves) {
+  const std::string line = config(
+      R"(, "rs485": {"mode": 1, "channels": [{"baudrate": 9600, "slave_devices": [{"id": 201}, {"id": 202}]}]})");
+  add({300});
+  add({201, 202}, 200);
+  meet(line);
+  const auto move = [](std::uint32_t device) {
+    const auto values = quorvex::data::fromJson<Device>(parseJson(R"({"parent_device_id": {"id": 300}})"));
+    return DeviceHelper::updateDevice(connection(), {device}, values);
+  };
+  ASSERT_TRUE(move(201));
+  {
+    TerminalSimulator back(terminal(line));
+    EXPECT_THAT(next(back), HasSubstr(R"("baudrate":"9600","slave_devices":[{"id":"202")"));
+    EXPECT_TRUE(waitDue(0));
+  }
+  ASSERT_TRUE(DeviceHelper::removeDevices(connection(), {202}));
+  TerminalSimulator back(terminal(line));
+  EXPECT_THAT(next(back), HasSubstr(R"("baudrate":"9600","slave_devices":"")"));
+  EXPECT_TRUE(waitDue(0));
 }
 
 TEST_F(SettingsTest, ADeletedUserLosesTheMenusOfTerminals) {

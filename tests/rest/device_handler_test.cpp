@@ -36,7 +36,7 @@ class Devices : public SiteTest {
     for (const auto& service : {devices, browsers}) ServiceManager::instance()->registerService(service);
     for (const char* device :
          {R"({"id":10,"name":"Line","device_type_id":{"id":1},"device_group_id":{"id":1},"rs485":{"mode":1,
-              "channels":[{"slave_devices":[{"id":11,"name":"In","device_type_id":{"id":2},"rs485":{"mode":2}},
+              "channels":[{"baudrate":9600,"slave_devices":[{"id":11,"name":"In","device_type_id":{"id":2},"rs485":{"mode":2}},
                                             {"id":12,"name":"Out","device_type_id":{"id":2}}]}]}})",
           R"({"id":20,"name":"Gate","device_type_id":{"id":1},"device_group_id":{"id":1},
               "lan":{"ip":"10.0.0.2","device_port":51211},"wlan":{"essid":"x","auth_key":"secret"}})"})
@@ -143,11 +143,14 @@ TEST_F(Devices, AreToldWhatHasChanged) {
       << "no door has moved, and only their links say which of them are there";
   devices->tasks.clear();
 
+  connection()->execute("UPDATE T_DEV SET RS4BRT = 9600 WHERE DEVID = 20");
   check({{"PUT /api/devices/11", R"({"Device":{"parent_device_id":{"id":"20"}}})", 0}});
   EXPECT_THAT(devices->tasks,
-              testing::ElementsAre(R"(111 {"DeviceCollection":{"total":"1","rows":[{"id":"11"}]}})", "11c {}",
-                                   "11d {}"))
-      << "its door goes with it";
+              testing::ElementsAre(R"(111 {"DeviceCollection":{"total":"1","rows":[{"id":"11"}]}})",
+                                   testing::AllOf(testing::StartsWith("117 "), testing::HasSubstr(R"("10")"),
+                                                  testing::HasSubstr(R"("20")")),
+                                   "11c {}", "11d {}"))
+      << "its door goes with it, and both masters have other slaves";
 }
 
 TEST_F(Devices, AreListedWithoutSecrets) {
