@@ -53,14 +53,20 @@ void requireRelays(Connection* connection, const Ids& doors) {
     throw DatabaseException(noRelay, "Door's relay infomation invalid.");
 }
 
+// The names of those doors that have devices on several RS-485 lines, so that no terminal can serve them.
+std::vector<std::string> tornDoors(Connection* connection, const Statement& condition) {
+  Statement doors(connection);
+  doors << "SELECT IFNULL(R.NM, R.DRUID) FROM T_DR R JOIN T_DEV D ON D.DEL = 'N'"
+           " AND D.DEVID IN (R.INSDEVUID, R.OUSDEVUID, R.RELDEVIDX, R.SNSDEVIDX, R.EXTBTNDEVIDX) WHERE "
+        << condition << " GROUP BY R.DRUID HAVING COUNT(DISTINCT IFNULL(D.PARENTDEVID, D.DEVID)) > 1";
+  return doors.list<std::string>();
+}
+
 // What holds of every live door, tested on the written row.
 void checkDoor(Connection* connection, std::int64_t id) {
-  Statement lines(connection), others(connection), names(connection);
-  lines << "SELECT COUNT(DISTINCT IFNULL(D.PARENTDEVID, D.DEVID)) FROM T_DR R JOIN T_DEV D ON D.DEL = 'N'"
-           " AND D.DEVID IN (R.INSDEVUID, R.OUSDEVUID, R.RELDEVIDX, R.SNSDEVIDX, R.EXTBTNDEVIDX)"
-           " WHERE R.DRUID = "
-        << id;
-  if (lines.value<int>() > 1) throw DatabaseException(severalLines);
+  Statement others(connection), names(connection);
+  if (!tornDoors(connection, Statement(connection) << "R.DRUID = " << id).empty())
+    throw DatabaseException(severalLines);
   others << "SELECT 1 FROM T_DR R JOIN T_DR O ON O.DEL = 'N' AND O.DRUID <> R.DRUID"
             " AND (O.INSDEVUID IN (R.INSDEVUID, R.OUSDEVUID) OR O.OUSDEVUID IN (R.INSDEVUID, R.OUSDEVUID))"
             " WHERE R.DRUID = "
@@ -190,6 +196,13 @@ bool DoorHelper::devicesMove(Connection* connection, const Devices& devices) {
          << " WHERE DRUID IN (SELECT DRUID FROM T_DRTRGACT WHERE OUPDEVID IN " << devices << ")";
   for (const char* device : doorDeviceColumns) update << " OR " << Sql{device} << " IN " << devices;
   return transaction.finish(update.run() && AccessLevelHelper::doorsMoved(connection, doors));
+}
+
+std::vector<std::string> DoorHelper::getTornDoors(Connection* connection, const Devices& devices) {
+  Statement condition(connection);
+  condition << "R.DEL = 'N' AND EXISTS (SELECT 1 FROM " << devices
+            << " WHERE value IN (R.INSDEVUID, R.OUSDEVUID, R.RELDEVIDX, R.SNSDEVIDX, R.EXTBTNDEVIDX))";
+  return tornDoors(connection, condition);
 }
 
 bool DoorHelper::deleteDeviceInDoors(Connection* connection, const Devices& devices) {

@@ -3,6 +3,7 @@
 #include "common/configuration.h"
 #include "data/device.h"
 #include "database/device_helper.h"
+#include "database/door_helper.h"
 #include "database/due_settings.h"
 #include "database/masked_device.h"
 #include "database/sync_helper.h"
@@ -84,6 +85,17 @@ void createDevices(WebRequest& request) {
       [](const Device& device) { return DeviceHelper::createDevice(connection(), device); }, registerDevices);
 }
 
+// Says so when doors of these devices cannot work, since their relay or another reader hangs elsewhere.
+void reportTornDoors(WebRequest& request, const Devices& ids) {
+  std::string names;
+  for (const std::string& door : DoorHelper::getTornDoors(connection(), ids))
+    names += (names.empty() ? "" : ", ") + door;
+  if (names.empty()) return;
+  request.response.setErrorCode(1);
+  request.response.setErrorMessage("These doors have devices on several RS-485 lines and must be edited: " +
+                                   names);
+}
+
 Devices change(WebRequest& request, const Ids& named) {
   auto device = load<Device>(request, "Device", 702);
   const Devices ids = chosen(request, named, 301);
@@ -94,6 +106,7 @@ Devices change(WebRequest& request, const Ids& named) {
     ptree parameter;
     putDevices(parameter, "DeviceCollection", ids);
     post(TASK_REGISTER_DEVICE, std::move(parameter));  // with the terminals that they hang on now
+    reportTornDoors(request, ids);
   }
   if (device.isSet(Device::_PARENT_DEVICE_ID) || device.isSet(Device::_SLAVE_DEVICES)) synchroniseDoors();
   // What a terminal is sent depends on this. Only the device service knows whether it is there to take it.

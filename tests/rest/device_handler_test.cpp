@@ -153,6 +153,17 @@ TEST_F(Devices, AreToldWhatHasChanged) {
       << "its door goes with it, and both masters have other slaves";
 }
 
+TEST_F(Devices, SayWhichDoorsTheyTearApart) {
+  connection()->execute("UPDATE T_DR SET OUSDEVUID = 12, RELDEVIDX = 11");
+  const auto moveTo20 = [&](const std::string& device) {
+    WebRequest request = send("PUT /api/devices/" + device, R"({"Device":{"parent_device_id":{"id":"20"}}})");
+    return quorvex::writeJson(request.response.withResponse(), false);
+  };
+  EXPECT_THAT(moveTo20("11"), testing::AllOf(testing::HasSubstr(R"("code":"1")"),
+                                             testing::HasSubstr("lines and must be edited: Door\"")));
+  EXPECT_THAT(moveTo20("12"), testing::HasSubstr(R"("code":"0")")) << "now it is whole again";
+}
+
 TEST_F(Devices, AreListedWithoutSecrets) {
   const auto list = [&](const std::string& query) {
     const WebRequest request = send("GET /api/devices?" + query);
