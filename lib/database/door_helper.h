@@ -35,11 +35,11 @@ class DoorHelper {
   // their terminals must forget their doors, and those that serve them afterwards are sent them. Doors that
   // stay where they are, by another reader, are only sent anew.
   static bool devicesMove(Connection* connection, const Devices& devices);
-  // The names of their doors that have other devices on another line since, and do not open until they are
-  // edited: only who knows the wires can say which relay opens them now.
-  static std::vector<std::string> getTornDoors(Connection* connection, const Devices& devices);
   // The same for devices that go for good. Takes them out of all doors and their trigger actions.
   static bool deleteDeviceInDoors(Connection* connection, const Devices& devices);
+  // The names of their doors that have devices on several lines since such a move, and do not work until
+  // they are edited: only who knows the wires can say which relay opens them now.
+  static std::vector<std::string> getTornDoors(Connection* connection, const Devices& devices);
 
   static bool stillExist(Connection* connection, std::int64_t id);
   static Ids getDoorIds(Connection* connection);
