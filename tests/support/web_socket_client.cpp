@@ -8,7 +8,8 @@ namespace beast = boost::beast;
 
 struct WebSocketClient::Impl {
   boost::asio::io_context context;
-  beast::websocket::stream<beast::tcp_stream> stream{context};
+  // false: no compression, in which GCC 12 sees a fault on 32-bit ARM that is none.
+  beast::websocket::stream<beast::tcp_stream, false> stream{context};
 
   // Ends early when the server closes the connection.
   beast::error_code read(beast::flat_buffer& buffer) {
