@@ -1,5 +1,6 @@
 # Lays out a site folder: the program and everything that it finds beside itself.
 install(TARGETS quorvex DESTINATION .)
+install(PROGRAMS site/launcher DESTINATION .)
 install(PROGRAMS site/nginx/nginx DESTINATION nginx)
 install(FILES site/nginx/conf/nginx.conf DESTINATION nginx/conf)
 install(DIRECTORY site/nginx/html DESTINATION nginx)
