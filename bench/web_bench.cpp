@@ -1,24 +1,22 @@
+// The smallest REST request that needs a session, from eight browsers at once; and beside it, behind the same
+// nginx, a program that does nothing but answer with as many bytes on as many threads.
+
 #include <arpa/inet.h>
-#include <benchmark/benchmark.h>
 #include <fcgiapp.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <fstream>
+#include <future>
 #include <stdexcept>
 #include <thread>
 
 #include "support/browser.h"
 #include "support/own_network.h"
 #include "support/running_server.h"
-
-// The smallest REST request that needs a session, from eight browsers at once; and beside it, behind the same
-// nginx, a program that does nothing but answer with as many bytes on as many threads. The server must reach
-// 70 % of that.
+#include "table.h"
 
 namespace {
-
-RestClient* browser;
 
 void answerBarely(int socket) {
   const std::string reply =
@@ -45,37 +43,38 @@ int connectToNginx() {
   return connection;
 }
 
-void requests(benchmark::State& state, const char* path) {
-  const std::string request = std::string("GET ") + path +
-                              " HTTP/1.1\r\nHost: localhost\r\nqx-session-id: " + browser->session() +
-                              "\r\n\r\n";
+void ask(const std::string& request, int times) {
   const std::string end = "\r\n0\r\n\r\n";  // of a chunked reply
   const int connection = connectToNginx();
-  for (auto _ : state) {
-    if (write(connection, request.data(), request.size()) < 0) state.SkipWithError("nginx has gone");
+  for (int i = 0; i < times; ++i) {
+    if (write(connection, request.data(), request.size()) < 0) throw std::runtime_error("nginx has gone");
     std::string reply;
     char buffer[4096];
     while (reply.size() < end.size() || reply.compare(reply.size() - end.size(), end.size(), end) != 0) {
       const ssize_t n = read(connection, buffer, sizeof buffer);
-      if (n <= 0) return state.SkipWithError("nginx has hung up");
+      if (n <= 0) throw std::runtime_error("nginx has hung up");
       reply.append(buffer, n);
     }
-    if (reply.rfind("HTTP/1.1 500", 0) != 0) state.SkipWithError("not the expected answer");
+    if (reply.rfind("HTTP/1.1 500", 0) != 0) throw std::runtime_error("not the expected answer");
   }
   close(connection);
-  state.SetItemsProcessed(state.iterations());
 }
-BENCHMARK_CAPTURE(requests, bare, "/bare/")->Threads(8)->UseRealTime()->MinTime(3);
-BENCHMARK_CAPTURE(requests, server, "/api/pending_request/1")->Threads(8)->UseRealTime()->MinTime(3);
+
+void askAtOnce(const std::string& path, const std::string& session) {
+  const std::string request =
+      "GET " + path + " HTTP/1.1\r\nHost: localhost\r\nqx-session-id: " + session + "\r\n\r\n";
+  std::vector<std::future<void>> browsers;
+  for (int i = 0; i < 8; ++i) browsers.push_back(std::async(std::launch::async, ask, request, 125));
+  for (auto& browser : browsers) browser.get();
+}
 
 }  // namespace
 
-int main(int argc, char** argv) {
+int main(int, char** argv) {
   enterOwnNetwork(argv);
   RunningServer server;
   std::ofstream(server.path("nginx/conf/nginx_http.conf"))
-      << "listen 80; keepalive_requests 1000000000; location /bare/ { include /etc/nginx/fastcgi_params; "
-         "fastcgi_pass 127.0.0.1:9100; }";
+      << "listen 80; location /bare/ { include /etc/nginx/fastcgi_params; fastcgi_pass 127.0.0.1:9100; }";
   startBareProgram();
   server.startNginx();
   server.start();
@@ -83,8 +82,8 @@ int main(int argc, char** argv) {
   const auto [name, password] = server.firstLogin();
   RestClient client;
   client.logIn(name, password);
-  browser = &client;
-
-  benchmark::Initialize(&argc, argv);
-  benchmark::RunSpecifiedBenchmarks();
+  compare(
+      "Answer 1,000 requests, eight at a time",
+      [&] { askAtOnce("/api/pending_request/1", client.session()); },
+      [&] { askAtOnce("/bare/", client.session()); });
 }

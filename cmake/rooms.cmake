@@ -36,10 +36,11 @@ function(room name)
   endif()
 endfunction()
 
-# bench(NAME target...) makes a program of bench/NAME.cpp, built only when the target "bench" is asked for.
+# bench(NAME target...) makes NAME_bench of bench/NAME_bench.cpp, built only when the target "bench" is asked for.
 add_custom_target(bench)
 function(bench name)
-  add_executable(${name} EXCLUDE_FROM_ALL bench/${name}.cpp)
-  target_link_libraries(${name} PRIVATE ${ARGN} benchmark)
-  add_dependencies(bench ${name})
+  add_executable(${name}_bench EXCLUDE_FROM_ALL bench/${name}_bench.cpp)
+  target_include_directories(${name}_bench PRIVATE tests)
+  target_link_libraries(${name}_bench PRIVATE ${ARGN})
+  add_dependencies(bench ${name}_bench)
 endfunction()
