@@ -9,7 +9,6 @@
 #include "database/last_error.h"
 #include "database/permission_helper.h"
 #include "rest/web_session.h"
-#include "service/service_manager.h"
 
 using namespace quorvex::database;
 using quorvex::data::IJSONSerializable;
@@ -227,10 +226,6 @@ ServiceTask& attach(WebRequest& request, int command) {
   for (const char* key : {"DeviceCollection", "SyncOption", "SyncHelper"})
     if (const auto child = request.json().get_child_optional(key)) options.add_child(key, *child);
   return attach(request, command, std::move(options));
-}
-
-void post(int command, ptree parameter) {
-  ServiceManager::instance()->postRequest(ServiceTask::createTask(command, std::move(parameter)));
 }
 
 }  // namespace rest

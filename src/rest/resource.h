@@ -11,7 +11,7 @@
 #include "database/connection_manager.h"
 #include "database/search.h"
 #include "rest/web_request_handler.h"
-#include "service/service_task.h"
+#include "service/service_manager.h"
 
 // What the operations of resources are made of. An operation reads as its checks in their order; the first
 // one that fails ends it with a result code:
@@ -237,8 +237,5 @@ void createEach(WebRequest& request, const std::string& root, std::vector<T> ent
 ServiceTask& attach(WebRequest& request, int command, ptree parameter);
 // The same with the body as parameter, or with what a synchronisation needs of it.
 ServiceTask& attach(WebRequest& request, int command);
-
-// Sends a task at once, before the attached one. Nobody learns of its answer.
-void post(int command, ptree parameter = {});
 
 }  // namespace rest

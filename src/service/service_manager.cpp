@@ -68,3 +68,7 @@ std::string ServiceManager::str() const {
   const std::lock_guard<std::mutex> lock(mutex_);
   return "[ServiceManager] count=" + std::to_string(services_.size());
 }
+
+void post(int command, quorvex::ptree parameter) {
+  ServiceManager::instance()->postRequest(ServiceTask::createTask(command, std::move(parameter)));
+}

@@ -28,3 +28,6 @@ class ServiceManager : public quorvex::common::Singleton<ServiceManager> {
   mutable std::mutex mutex_;  // guards services_; never held while a service is called
   std::map<int, std::shared_ptr<ServiceBase>> services_;
 };
+
+// Has the service that takes the command do a task of which nobody awaits the answer.
+void post(int command, quorvex::ptree parameter = {});

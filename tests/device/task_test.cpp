@@ -23,7 +23,7 @@ class DeviceTaskTest : public DeviceSite {
     try {
       request = handler_.handleTask(task);
     } catch (...) {
-      task->setResponseCode(codeOfException());
+      task->setResponseCode(logException());
     }
     std::ostringstream text;
     if (task->responseCode() != 0) text << "code " << task->responseCode() << " ";

@@ -10,6 +10,7 @@
 #include "service/device/device_status.h"
 #include "service/device/device_tasks.h"
 #include "service/protocol/commands.h"
+#include "service/service_manager.h"
 
 // What the device service does with what comes from terminals.
 
@@ -39,7 +40,7 @@ void DeviceService::statusChanged(const DeviceConnectionPtr& link, int status) {
     const bool first = link->admit();
     link->whenOpened([this, link, first](int) { handleReadyStatus(link, first); });
   } catch (...) {
-    codeOfException();
+    logException();
   }
 }
 
@@ -57,7 +58,7 @@ void DeviceService::handleReadyStatus(const DeviceConnectionPtr& link, bool firs
       if (links_.addRs485Session(slaveId, id)) refreshStatus(slaveId);
     }
   } catch (...) {
-    codeOfException();
+    logException();
   }
   if (!first) return;
   // Also when the database is busy, since the terminal is asked only now.
@@ -118,7 +119,7 @@ void DeviceService::handlePacket(const DeviceRequestPtr& request, const packet_p
   try {
     code = answers_.handlePacket(*request, answer);
   } catch (...) {
-    code = codeOfException();
+    code = logException();
   }
   request->setPacketCode(answer, code);
   completeIfDone(request);
@@ -182,7 +183,7 @@ void DeviceService::startAnew(std::uint32_t device, std::uint32_t lastIndex) {
                             LogHelper::forgetLastLogIndex(connection(), device)))
       return uploadLater(device);
   } catch (...) {
-    codeOfException();
+    logException();
     return uploadLater(device);
   }
   request(ownTask(TASK_UPLOAD_LOG, device));
@@ -201,9 +202,9 @@ void DeviceService::handleAlarms(std::uint32_t device, const packet_ptr& frame,
   try {
     alarms = monitoring::EventManager::findAlarms(connection(), device, frame->payload());
   } catch (...) {
-    codeOfException();
+    logException();
   }
-  for (const ptree& action : alarms.actions) postTask(TASK_EXECUTE_TRIGGER_ACTION, action);
+  for (const ptree& action : alarms.actions) post(TASK_EXECUTE_TRIGGER_ACTION, action);
   log_.post([this, device, frame, backlog, sets = alarms.sets] { handleEvent(device, frame, sets); });
 }
 
@@ -219,12 +220,12 @@ void DeviceService::handleEvent(std::uint32_t device, const packet_ptr& frame,
     if (beganAnew && Configuration::instance().fetchesEvents()) request(ownTask(TASK_UPLOAD_LOG, device));
     handleLineEvent(device, QX2Event::read(frame->payload()));
   } catch (...) {
-    codeOfException();
+    logException();
   }
   if (!notices.stored) uploadLater(device);
-  if (!notices.event.empty()) postTask(TASK_NOTIFY_EVENT, notices.event);
-  if (!notices.alert.empty()) postTask(TASK_NOTIFY_ALERT, notices.alert);
-  for (const ptree& trigger : notices.triggers) postTask(TASK_NOTIFY_TRIGGER_ACTION, trigger);
+  if (!notices.event.empty()) post(TASK_NOTIFY_EVENT, notices.event);
+  if (!notices.alert.empty()) post(TASK_NOTIFY_ALERT, notices.alert);
+  for (const ptree& trigger : notices.triggers) post(TASK_NOTIFY_TRIGGER_ACTION, trigger);
 }
 
 // Events that change which devices a terminal has on its RS-485 line.

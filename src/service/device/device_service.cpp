@@ -127,7 +127,7 @@ void DeviceService::handleTaskRequest(const ServiceTaskPtr& task) {
     request = tasks_.handleTask(task);
     if (request && request->goals.empty() && concernsRecords(task->command())) noteLosses(*request);
   } catch (...) {
-    task->setResponseCode(codeOfException());
+    task->setResponseCode(logException());
     request = nullptr;
   }
   if (request && (request->openConnection || !request->isEmpty() || !request->goals.empty()))
@@ -290,7 +290,7 @@ void DeviceService::handleRequestComplete(const DeviceRequestPtr& request) {
   try {
     outcome = completeTask(*request, links_);
   } catch (...) {
-    task->setResponseCode(codeOfException());
+    task->setResponseCode(logException());
   }
   ServiceManager::instance()->postResponse(task);
   // It may be a thousand devices: the operator does not wait for them.
@@ -308,7 +308,7 @@ void DeviceService::handleRequestComplete(const DeviceRequestPtr& request) {
 void DeviceService::noteProgress(const DeviceRequest& request, const Outcome& outcome) {
   const ServiceTask& task = *request.task();
   if (task.command() == TASK_UPDATE_DEVICE) late_.returned(idOf(task.parameter(), "Device.id"));
-  if (task.command() == TASK_FINGERPRINT_FORMAT_CHANGED) postTask(TASK_SYNC_USER, {});
+  if (task.command() == TASK_FINGERPRINT_FORMAT_CHANGED) post(TASK_SYNC_USER);
   if (!recordsWhatItDid(request)) return;
   if (!concernsRecords(task.command())) return bringUpToDate();  // these were settings
 

@@ -5,7 +5,8 @@
 #include "database/due_settings.h"
 #include "database/sync_helper.h"
 #include "service/device/device_connection_manager.h"
-#include "service/device/device_tasks.h"
+#include "service/device/device_tools.h"
+#include "service/service_manager.h"
 
 using quorvex::ptree;
 using quorvex::data::Device;
@@ -17,7 +18,7 @@ namespace {
 void notify(const ptree& device) {
   ptree notice;
   notice.put_child("Device", device);
-  postTask(TASK_NOTIFY_DEVICE_STATUS, notice);
+  post(TASK_NOTIFY_DEVICE_STATUS, notice);
 }
 
 int statusOf(const DeviceConnectionManager& links, std::uint32_t device) {

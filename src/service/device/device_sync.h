@@ -1,7 +1,5 @@
 #pragma once
 
-#include <stdexcept>
-
 #include "database/sync_helper.h"
 #include "service/device/device_request.h"
 
@@ -17,8 +15,3 @@ void syncKind(quorvex::database::SyncKind kind, const quorvex::ptree& parameter,
 // Tasks whose frames leave while they are being built.
 void handleSyncAll(const quorvex::ptree& parameter, DeviceRequest& request);
 void handleExportUsersToDevice(const quorvex::ptree& parameter, DeviceRequest& request);
-
-// A user who cannot be put into a frame.
-class DeviceRequestException : public std::runtime_error {
-  using std::runtime_error::runtime_error;
-};

@@ -4,18 +4,15 @@
 
 #include "common/logger.h"
 #include "data/device.h"
-#include "database/database_exception.h"
 #include "database/door_helper.h"
 #include "service/device/device_status.h"
 #include "service/device/device_sync.h"
 #include "service/device/device_tasks.h"
 #include "service/protocol/commands.h"
 #include "service/protocol/device_packet_builder.h"
-#include "service/service_manager.h"
 
 using quorvex::ptree;
 using quorvex::data::Device;
-using quorvex::database::DatabaseException;
 using quorvex::database::DoorHelper;
 
 namespace {
@@ -194,7 +191,7 @@ bool DeviceTaskHandler::handleCallbackTask(const ServiceTaskPtr& task) const {
   try {
     fill(task->parameter(), *request);
   } catch (...) {
-    code = codeOfException();
+    code = logException();
   }
   request->transaction(false, code);
   return true;
@@ -221,21 +218,6 @@ DeviceRequestPtr DeviceTask::refuse(int code, const char* why) const {
   return nullptr;
 }
 
-std::uint32_t idOf(const ptree& tree, const char* path) {
-  return tree.get<std::uint32_t>(path, 0);
-}
-
-std::vector<std::uint32_t> idsOf(const ptree& rows) {
-  std::vector<std::uint32_t> ids;
-  for (const auto& [key, row] : rows) ids.push_back(idOf(row));
-  return ids;
-}
-
-const ptree* findChild(const ptree& tree, const char* path) {
-  const auto child = tree.get_child_optional(path);
-  return child ? &*child : nullptr;
-}
-
 const ptree* deviceRows(const ptree& parameter) {
   const ptree* own = findChild(parameter, "SyncHelper");
   return findChild(own ? *own : parameter, "DeviceCollection.rows");
@@ -245,27 +227,6 @@ const ptree* doorRows(const ptree& parameter) {
   const ptree* rows = findChild(parameter, "DoorCollection.rows");
   return rows && !rows->empty() ? rows : nullptr;
 }
-
-int codeOfException() {
-  try {
-    throw;
-  } catch (const DatabaseException& e) {
-    log(Error, "SYS") << "error : " << e.errorCode() << " " << e.what();
-    return e.errorCode();
-  } catch (const DeviceRequestException& e) {
-    log(Error, "SYS") << "sync user failed : " << e.what();
-    return 209;
-  } catch (const std::exception& e) {
-    log(Error, "SYS") << "error : " << e.what();
-    return 1000;
-  }
-}
-
-void postTask(int command, ptree parameter) {
-  ServiceManager::instance()->postRequest(ServiceTask::createTask(command, std::move(parameter)));
-}
-
-// Senders
 
 void pushForAll(std::uint16_t command, std::uint32_t device, DeviceRequest& request) {
   const packet_ptr frame = packet::createCommandPacket(command, device);

@@ -1,10 +1,8 @@
 #pragma once
 
-#include "database/connection_manager.h"
 #include "service/device/device_connection_manager.h"
 #include "service/device/device_request.h"
-
-using quorvex::database::connection;
+#include "service/device/device_tools.h"
 
 struct DeviceTask;
 
@@ -39,16 +37,11 @@ struct DeviceTask {
 
 constexpr int ANY_FLAG = 255;  // asks a terminal for users, whatever it has flagged them with
 
-std::uint32_t idOf(const quorvex::ptree& tree, const char* path = "id");  // 0: there is none
-std::vector<std::uint32_t> idsOf(const quorvex::ptree& rows);
-const quorvex::ptree* findChild(const quorvex::ptree& tree, const char* path);
 // The terminals that a task names: those of the synchronisation resource go before those of the request that
 // it came with.
 const quorvex::ptree* deviceRows(const quorvex::ptree& parameter);
 // The doors that a task names. Null when it names none: a command for no door must not succeed.
 const quorvex::ptree* doorRows(const quorvex::ptree& parameter);
-int codeOfException();  // the result code of what was just thrown, which is logged
-void postTask(int command, quorvex::ptree parameter);  // that nobody waits for
 // A frame without a list: it reads or deletes all records.
 void pushForAll(std::uint16_t command, std::uint32_t device, DeviceRequest& request);
 

@@ -171,7 +171,7 @@ DeviceRequestPtr handleRegisterDevice(const DeviceTask& task) {
       if (task.links.addRs485Session(device, master)) {
         ptree refresh;
         refresh.put("Device.id", device);
-        postTask(TASK_REFRESH_DEVICE_STATUS, refresh);
+        post(TASK_REFRESH_DEVICE_STATUS, refresh);
       }
       masters.insert(master);
     } else {
@@ -253,7 +253,7 @@ void sendDueSettings(std::uint32_t device) {
   for (const std::uint32_t id : devices)
     if (getDueSettings(connection(), id).blocks != 0 && vainReturns.another(id))
       rows.push_back({"", ptree()})->second.put("id", id);
-  if (!rows.empty()) postTask(TASK_SET_CONFIG, parameter);
+  if (!rows.empty()) post(TASK_SET_CONFIG, parameter);
 }
 
 std::vector<std::uint32_t> completeSettings(const DeviceRequest& request,

@@ -32,9 +32,6 @@ void endWithServer() {
 }
 
 void sendToTerminals() {
-  const auto post = [](int command) {
-    ServiceManager::instance()->postRequest(ServiceTask::createTask(command));
-  };
   const Configuration& settings = Configuration::instance();
   log(Debug, "SYS") << "send sync task";
   if (settings.userSyncMethod() != 0) post(TASK_SYNC_USER);

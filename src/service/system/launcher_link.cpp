@@ -132,7 +132,7 @@ void LauncherLink::answer(const std::string& line, bool automatic) {
     log(Info, "SYS") << "res_check_quorvex_auto_update thread start : " << line;
     startUpgrade();
   } else if (yes && task->command() == TASK_START_UPDATE) {
-    ServiceManager::instance()->postRequest(ServiceTask::createTask(TASK_ACCEPT_UPDATE));
+    post(TASK_ACCEPT_UPDATE);
   }
 }
 

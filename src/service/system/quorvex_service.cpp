@@ -93,7 +93,7 @@ void QuorvexService::handleRequest(const ServiceTaskPtr& task) {
 
 // Lets the device service dial again the terminals that have been lost.
 void QuorvexService::restoreConnections() {
-  ServiceManager::instance()->postRequest(ServiceTask::createTask(TASK_RESTORE_CONNECTION));
+  post(TASK_RESTORE_CONNECTION);
   const int seconds = Configuration::instance().restoreConnectionTimeout();
   queue_.postAfter(std::max(seconds, 1) * 1s, [this] { restoreConnections(); });
 }
@@ -123,5 +123,5 @@ void QuorvexService::backUpAtNight() {
 
   ptree parameter;
   parameter.put("file_name", Configuration::instance().databaseConnectionString() + ".bk");
-  ServiceManager::instance()->postRequest(ServiceTask::createTask(TASK_BACKUP_DB, parameter));
+  post(TASK_BACKUP_DB, parameter);
 }

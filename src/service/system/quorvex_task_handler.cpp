@@ -118,7 +118,7 @@ void QuorvexTaskHandler::executeTriggerAction(const ServiceTaskPtr& task) {
   auto action = data::fromJson<AlarmAction>(task->parameter());
   const ptree output = outputOf(action);
   if (!output.empty()) {
-    ServiceManager::instance()->postRequest(ServiceTask::createTask(TASK_RUN_ACTION, output));
+    post(TASK_RUN_ACTION, output);
     task->setResult(output);
   }
   if (action.getAlarmEmails().empty()) return;
