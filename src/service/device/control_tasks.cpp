@@ -94,7 +94,7 @@ DeviceRequestPtr handleUploadLog(const DeviceTask& task) {
   return request;
 }
 
-ServiceTaskPtr ownTask(int command, std::uint32_t device, int retry, bool goesOn) {
+void postOwnTask(int command, std::uint32_t device, int retry, bool goesOn) {
   constexpr int AT_ONCE = 1000;
   ptree parameter;
   parameter.put("Device.id", device);
@@ -103,7 +103,7 @@ ServiceTaskPtr ownTask(int command, std::uint32_t device, int retry, bool goesOn
   if (goesOn) parameter.put("goes_on", true);
   const auto task = ServiceTask::createTask(command, std::move(parameter));
   task->setRequester(ServiceBase::Device);
-  return task;
+  ServiceManager::instance()->postRequest(task);
 }
 
 // "Device.all": the setting has changed. Each terminal then either sends what it has and from then on its
@@ -115,8 +115,7 @@ DeviceRequestPtr handleStartMonitoring(const DeviceTask& task) {
   if (device == 0 && idOf(task.parameter(), "Device.all") != 0) {
     log(Info, "SYS") << "start change log sync mode : " << settings.logSyncMethod();
     for (const std::uint32_t each : task.links.getConnectedDevices())
-      ServiceManager::instance()->postRequest(
-          ownTask(fetches ? TASK_UPLOAD_LOG : TASK_START_LOG_MONITORING, each));
+      postOwnTask(fetches ? TASK_UPLOAD_LOG : TASK_START_LOG_MONITORING, each);
   }
   if (!task.links.isConnectedDevice(device)) return nullptr;
 

@@ -4,8 +4,6 @@
 
 #include "database/device_helper.h"
 #include "database/sync_helper.h"
-#include "service/device/device_status.h"
-#include "service/device/device_sync.h"
 #include "service/device/device_tasks.h"
 #include "service/protocol/commands.h"
 

@@ -7,17 +7,14 @@
 #include "database/card_helper.h"
 #include "database/device_helper.h"
 #include "database/due_settings.h"
-#include "database/log_helper.h"
 #include "database/schedule_helper.h"
-#include "database/sync_helper.h"
 #include "database/transaction.h"
 #include "database/user_group_helper.h"
 #include "database/user_helper.h"
 #include "service/device/device_status.h"
-#include "service/device/device_sync.h"
 #include "service/device/device_tasks.h"
+#include "service/device/terminal_events.h"
 #include "service/protocol/commands.h"
-#include "service/service_base.h"
 
 using namespace quorvex::database;
 using quorvex::ptree;
@@ -66,47 +63,6 @@ int codeOf(const packet_ptr& answer, int task) {
   log(Warning, "SYS") << "a device answers " << result << ": " << answer->str();
   // Terminals are also told to delete what they never had.
   return isSynchronisation(task) && isDeletion(answer->getUInt16(QX2_CMD)) ? 0 : 1002;
-}
-
-// Event log
-
-int storeEvents(const DeviceRequest& request, const packet_ptr& answer,
-                const DevicePacketHandler::OtherLog& otherLog,
-                const std::function<void(std::uint32_t)>& wasReset) {
-  constexpr std::size_t FULL_PORTION = 1000;
-  const std::string_view records = answer->payload();
-  const std::uint32_t device = answer->getUInt32(QX2_DEVICE);
-  const std::size_t count = records.size() / QX2Event::SIZE;
-  if (records.size() % QX2Event::SIZE != 0) {
-    log(Error, "SYS") << "bulk log : invalid payload";
-    return 800;
-  }
-  // After a lost piece the later ones are lost too: the last index that is stored says where to go on.
-  if (const int lost = request.packetCode(answer)) return lost;
-
-  // When the last known event was asked for and none comes, the log was emptied. When another stands in its
-  // place, this is another log.
-  const std::uint32_t last = LogHelper::getLastLogIndex(connection(), device);
-  const bool fromLast = last > 0 && answer->getUInt16(QX2_CMD) == QX2_CMD_GET_LOG &&
-                        asksForLastEvent(request.task()->parameter());
-  if (records.empty()) {
-    log(Debug, "SYS") << "no pending event";
-    const bool emptied = fromLast && answer->getUInt16(QX2_TOTAL) == 0;
-    return emptied && LogHelper::forgetLastLogIndex(connection(), device) ? 1 : 0;
-  }
-  if (fromLast && QX2Event::read(records).logIndex <= last &&
-      !LogHelper::isStored(connection(), device, records)) {
-    otherLog(device, last);
-    return request.task()->requester() == ServiceBase::Device ? 1002 : 1;  // the rest comes by itself
-  }
-
-  log(Debug, "SYS") << "log count " << count;
-  const bool reset = noteReset(device, last, records);
-  if (!LogHelper::insertBulkEventLog(connection(), device, records)) return 800;
-  if (reset) wasReset(device);
-  // Without progress the same events would be asked for for ever.
-  const bool more = count == FULL_PORTION && LogHelper::getLastLogIndex(connection(), device) > last;
-  return more ? 1 : 0;
 }
 
 // Users
@@ -276,25 +232,12 @@ int storeConfiguration(ptree found) {
 
 }  // namespace
 
-bool noteReset(std::uint32_t device, std::uint32_t lastIndex, std::string_view events) {
-  for (; events.size() >= QX2Event::SIZE; events.remove_prefix(QX2Event::SIZE)) {
-    const QX2Event event = QX2Event::read(events);
-    if (event.code != CONFIGURATION_RESET || event.deviceId != device || event.logIndex <= lastIndex)
-      continue;
-    if (!SyncHelper::resetLastSyncStatus(connection(), {device}))
-      throw DeviceRequestException("cannot note a reset");
-    return true;
-  }
-  return false;
-}
-
 int DevicePacketHandler::handlePacket(DeviceRequest& request, const packet_ptr& answer) const {
   const int task = request.task()->command();
   const std::uint16_t command = answer->getUInt16(QX2_CMD);
   const bool search = command == QX2_CMD_UDP_DISCOVER;  // anybody can answer, so nonsense is no failure
   if (answer->getUInt16(QX2_OPTION) != 0) return search ? 0 : codeOf(answer, task);
-  if (command == QX2_CMD_GET_LOG || command == QX2_CMD_START_LOG_MON)
-    return storeEvents(request, answer, otherLog, wasReset);
+  if (command == QX2_CMD_GET_LOG || command == QX2_CMD_START_LOG_MON) return events_.store(request, answer);
 
   ptree found;
   if (!parser_.parse(answer, found)) return search ? 0 : 1012;

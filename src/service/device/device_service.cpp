@@ -2,9 +2,7 @@
 
 #include "common/configuration.h"
 #include "common/logger.h"
-#include "database/connection_manager.h"
 #include "database/device_helper.h"
-#include "service/device/device_completion.h"
 #include "service/device/device_connection.h"
 #include "service/device/device_status.h"
 #include "service/device/device_tasks.h"
@@ -21,15 +19,10 @@ using quorvex::database::syncKinds;
 
 DeviceService::DeviceService(std::chrono::milliseconds second) : second_(second) {
   tasks_.callback = [this](const DeviceRequestPtr& request, const packet_ptr& frame, int code) {
-    callbackTaskHandler(request, frame, code);
+    requests_.sendNext(request, frame, code);
   };
-  answers_.otherLog = [this](std::uint32_t device, std::uint32_t lastIndex) {
-    synchronisation_.post([this, device, lastIndex] { startAnew(device, lastIndex); });
-  };
-  answers_.wasReset = [this](std::uint32_t device) {
-    late_.noticed(device);
-    refreshStatus(device);
-    bringUpToDate();
+  requests_.completed = [this](const DeviceRequest& request, const Outcome& outcome) {
+    handleRequestComplete(request, outcome);
   };
 }
 
@@ -45,15 +38,7 @@ void DeviceService::start() {
   const LinkSettings links{settings.terminalKey(), settings.isPacketEncryptionEnabled(), second_};
   links_.listen(settings.serverAddress(), settings.serverPort(), links);
   udp_.open(links);
-  main_.start(5);
-  log_.start(1);
-  log_.post([] { quorvex::database::ConnectionManager::get()->allowLoss(); });  // events are fetched again
-  user_.start(1);
-  records_.start(1);
-  // What a pulled plug takes of this is asked or sent again.
-  records_.post([] { quorvex::database::ConnectionManager::get()->allowLoss(); });
-  alarms_.start(1);
-  alarms_.post([] { connection(); });  // opened now, and not by the first alarm
+  threads_.start();
   ServiceManager::instance()->registerService(shared_from_this());
   // Only now: a terminal that is ready has the service post tasks to itself.
   links_.accept();
@@ -63,14 +48,10 @@ void DeviceService::start() {
 
 void DeviceService::stop() {
   ServiceBase::stop();
-  main_.stop();
-  log_.stop();
-  user_.stop();
-  records_.stop();
-  alarms_.stop();
+  threads_.stop();
   links_.stop();
   udp_.stop();
-  pending_.clear();
+  requests_.clear();
   ServiceManager::instance()->unregisterService(id());
 }
 
@@ -79,19 +60,19 @@ void DeviceService::stop() {
 void DeviceService::request(ServiceTaskPtr task) {
   const auto work = [this, task] { handleTaskRequest(task); };
   if (concernsRecords(task->command()))
-    synchronisation_.post(work);
+    threads_.synchronisation.post(work);
   else if (task->command() == TASK_REFRESH_DEVICE_STATUS)
-    records_.post(work);
+    threads_.records.post(work);
   else if (task->command() == TASK_SET_CONFIG)
-    settings_.post(work);
+    threads_.settings.post(work);
   else if (task->command() == TASK_RUN_ACTION)
-    alarms_.post(work);
+    threads_.alarms.post(work);
   else
-    main_.post(work);
+    threads_.main.post(work);
 }
 
 void DeviceService::response(ServiceTaskPtr task) {
-  main_.post([this, task] { handleTaskResponse(task); });
+  threads_.main.post([this, task] { events_.goOn(task); });
 }
 
 void DeviceService::handleTaskRequest(const ServiceTaskPtr& task) {
@@ -114,11 +95,9 @@ void DeviceService::handleTaskRequest(const ServiceTaskPtr& task) {
       case TASK_START_LOG_MONITORING:
         task->setRequester(id());
         [[fallthrough]];
-      case TASK_UPLOAD_LOG: {
-        const std::lock_guard<std::mutex> lock(mutex_);
-        if (task->requester() == id()) logTasks_[idOf(task->parameter(), "Device.id")] = task->sequence();
+      case TASK_UPLOAD_LOG:
+        if (task->requester() == id()) events_.begin(*task);
         break;
-      }
       case TASK_SYNC_ALL:
         if (task->requester() == id() && !fillInLateTerminals(*task)) return;
         break;
@@ -131,7 +110,7 @@ void DeviceService::handleTaskRequest(const ServiceTaskPtr& task) {
     request = nullptr;
   }
   if (request && (request->openConnection || !request->isEmpty() || !request->goals.empty()))
-    sendRequest(request);
+    requests_.send(request);
   else
     ServiceManager::instance()->postResponse(task);
 }
@@ -166,141 +145,83 @@ void DeviceService::taskRestoreConnection() {
     }
   }
   noticeLateTerminals();
-  bringUpToDate();
-  std::set<std::uint32_t> unstored;
-  {
-    const std::lock_guard<std::mutex> lock(mutex_);
-    unstored.swap(unstored_);
-  }
-  for (const std::uint32_t device : unstored)
-    if (links_.isConnectedDevice(device)) request(ownTask(TASK_UPLOAD_LOG, device));
+  late_.bringUpToDate();
+  events_.uploadUnstored();
 }
 
-// Requests
-
-void DeviceService::sendRequest(const DeviceRequestPtr& request) {
-  log(Debug, "SYS") << "send device request: " << request->str();
-  {
-    // First, since the answer may be quick.
-    const std::lock_guard<std::mutex> lock(mutex_);
-    pending_[request->sequence()] = request;
-  }
-  watch(request, request->timeout * second_);
-  // Mostly all have taken it by then. Who has not must not count as up to date for as long as that lasts.
-  if (concernsRecords(request->task()->command()))
-    main_.postAfter(second_, [this, weak = std::weak_ptr<DeviceRequest>(request)] {
-      if (const DeviceRequestPtr request = weak.lock())
-        for (const std::uint32_t device : request->devicesWithoutAnswer()) refreshStatus(device);
-    });
-  transmit(request);
-}
-
-void DeviceService::transmit(const DeviceRequestPtr& request) {
-  if (request->openConnection) {
-    return links_.connect(request->task()->parameter().get_child("Device"), [this, request](int code) {
-      request->setTaskCode(code);
-      complete(request);
-    });
-  }
-  if (request->udp) {
-    for (const packet_ptr& frame : request->requestPackets())
-      if (!udp_.send(frame)) request->refused(frame, 1002);
-  } else {
-    links_.sendRequest(*request);
-  }
-  completeIfDone(request);
-}
-
-// For requests whose frames leave while they are being built.
-void DeviceService::callbackTaskHandler(const DeviceRequestPtr& request, const packet_ptr& frame, int code) {
-  if (frame) {
-    if (main_.stopped()) throw std::runtime_error("the service stops");
-    const std::uint32_t device = frame->getUInt32(QX2_DEVICE);
-    bool first;
-    {
-      const std::lock_guard<std::mutex> lock(mutex_);
-      first = pending_.count(request->sequence()) == 0;
-    }
-    if (!first) return transmit(request);
-    log(Info, "SYS") << "start task : " << device;
-    return sendRequest(request);
-  }
-  if (code != 0) {
-    log(Info, "SYS") << "callback task error : " << code;
-    request->brokeOff = true;
-    request->setTaskCode(code);
-    request->failAll(1003);
-  }
-  completeIfDone(request);
-}
-
-void DeviceService::completeIfDone(const DeviceRequestPtr& request) {
-  if (request->allRefused()) request->setTaskCode(1001);
-  if (request->isComplete()) complete(request);
-}
-
-void DeviceService::complete(const DeviceRequestPtr& request) {
-  (recordsWhatItDid(*request) ? records_ : main_).post([this, request] { handleRequestComplete(request); });
-}
-
-std::vector<DeviceRequestPtr> DeviceService::pendingRequests() const {
-  const std::lock_guard<std::mutex> lock(mutex_);
-  std::vector<DeviceRequestPtr> requests;
-  for (const auto& [sequence, request] : pending_) requests.push_back(request);
-  return requests;
-}
-
-void DeviceService::watch(const DeviceRequestPtr& request, std::chrono::milliseconds time) {
-  const auto due = std::chrono::steady_clock::now() + time;
-  main_.postAfter(time, [this, due, weak = std::weak_ptr<DeviceRequest>(request)] {
-    const DeviceRequestPtr request = weak.lock();
-    if (!request) return;
-    // When the server has been busy, what came in time is still to be read.
-    if (std::chrono::steady_clock::now() - due > second_) return watch(request, second_);
-    handleRequestTimeout(request);
-  });
-}
-
-void DeviceService::handleRequestTimeout(const DeviceRequestPtr& request) {
-  {
-    const std::lock_guard<std::mutex> lock(mutex_);
-    if (pending_.count(request->sequence()) == 0) return;
-  }
-  const auto left = request->timeLeft(second_);
-  if (left.count() > 0) return watch(request, left);
-  if (request->broadcast) {
-    log(Debug, "SYS") << "broadcast timeout: " << request->str();
-    request->failAll(0);
-  } else {
-    log(Warning, "SYS") << "request timeout: " << request->str();
-    request->failAll(1003);
-  }
-  complete(request);
-}
-
-void DeviceService::handleRequestComplete(const DeviceRequestPtr& request) {
-  if (!request->finish()) return;
-  log(Debug, "SYS") << "device request complete: " << request->str();
-  {
-    const std::lock_guard<std::mutex> lock(mutex_);
-    pending_.erase(request->sequence());
-  }
-  const ServiceTaskPtr& task = request->task();
-  Outcome outcome;
-  try {
-    outcome = completeTask(*request, links_);
-  } catch (...) {
-    task->setResponseCode(logException());
-  }
-  ServiceManager::instance()->postResponse(task);
-  // It may be a thousand devices: the operator does not wait for them.
+// It may be a thousand devices: the operator, who has his answer, does not wait for them.
+void DeviceService::handleRequestComplete(const DeviceRequest& request, const Outcome& outcome) {
   for (const auto& [device, code] : outcome) refreshStatus(device);
-  noteProgress(*request, outcome);
-  for (const std::uint32_t device : request->closeDevices) {
+  noteProgress(request, outcome);
+  for (const std::uint32_t device : request.closeDevices) {
     log(Debug, "NET") << "close connection: " << device;
     const DeviceSession session = links_.findSession(device);
     if (session.link) session.link->close();
   }
+}
+
+// Terminals come and go
+
+void DeviceService::statusChanged(const DeviceConnectionPtr& link, int status) {
+  try {
+    if (status == DeviceConnection::Closed) return handleClosedStatus(link);
+    if (status == DeviceConnection::Waiting && !links_.addSession(link)) return;
+    if (!DeviceHelper::stillExist(connection(), link->id())) {
+      log(Info, "SYS") << "waiting device: " << link->id();
+      return;
+    }
+    // Here and now, so that what is sent to the terminal next passes. The rest on the link's own strand, so
+    // that it never comes after the link's end.
+    const bool first = link->admit();
+    link->whenOpened([this, link, first](int) { handleReadyStatus(link, first); });
+  } catch (...) {
+    logException();
+  }
+}
+
+void DeviceService::handleReadyStatus(const DeviceConnectionPtr& link, bool first) {
+  if (link->status() != DeviceConnection::Ready) return;
+  const std::uint32_t id = link->id();
+  try {
+    ptree notice;
+    notice.put("device_type_id.id", link->type());
+    notice.put("lan.connection_mode", link->dialled() ? 0 : 1);
+    refreshStatus(id, notice);
+    const auto slaves = first ? DeviceHelper::getSlaveDevices(connection(), id) : DeviceHelper::Devices();
+    for (const auto& slave : slaves) {
+      const std::uint32_t slaveId = slave->getValueInt(Device::_DEVICE_ID);
+      if (links_.addRs485Session(slaveId, id)) refreshStatus(slaveId);
+    }
+  } catch (...) {
+    logException();
+  }
+  if (!first) return;
+  // Also when the database is busy, since the terminal is asked only now.
+  postOwnTask(TASK_UPDATE_DEVICE, id);
+  if (Configuration::instance().fetchesEvents()) postOwnTask(TASK_UPLOAD_LOG, id);
+}
+
+// The status first: nobody who has an answer from the terminal's last moments sees it as connected.
+void DeviceService::handleClosedStatus(const DeviceConnectionPtr& link) {
+  for (const std::uint32_t device : links_.removeLink(link))
+    if (DeviceHelper::stillExist(connection(), device)) refreshStatus(device);
+  requests_.linkClosed(link);
+}
+
+// What comes from them
+
+void DeviceService::packetReceived(const DeviceConnectionPtr& link, const packet_ptr& frame) {
+  if (frame->isResponse()) return requests_.received(frame, link);
+  // A terminal speaks for itself and its slaves.
+  const bool own = links_.findSession(frame->getUInt32(QX2_DEVICE)).link == link;
+  if (own && frame->getUInt16(QX2_CMD) == QX2_CMD_NOTIFY_EVENT)
+    events_.received(link, frame);
+  else
+    log(Warning, "NET") << "unexpected message of " << link->id() << ": " << frame->str();
+}
+
+void DeviceService::packetReceived(const packet_ptr& answer) {
+  requests_.received(answer, nullptr);
 }
 
 // Terminals that are behind
@@ -310,7 +231,7 @@ void DeviceService::noteProgress(const DeviceRequest& request, const Outcome& ou
   if (task.command() == TASK_UPDATE_DEVICE) late_.returned(idOf(task.parameter(), "Device.id"));
   if (task.command() == TASK_FINGERPRINT_FORMAT_CHANGED) post(TASK_SYNC_USER);
   if (!recordsWhatItDid(request)) return;
-  if (!concernsRecords(task.command())) return bringUpToDate();  // these were settings
+  if (!concernsRecords(task.command())) return late_.bringUpToDate();  // these were settings
 
   const bool ours = task.requester() == id();
   for (const auto& [device, code] : outcome) {
@@ -325,24 +246,7 @@ void DeviceService::noteProgress(const DeviceRequest& request, const Outcome& ou
       if (links_.isConnectedDevice(device)) late_.returned(device);  // while this was sent over its last link
     }
   }
-  bringUpToDate();
-}
-
-// One task for all of them, which they share with those that come until its turn.
-void DeviceService::bringUpToDate() {
-  if (!late_.anyDue() || lateAreAsked_.exchange(true)) return;
-  const auto task = ServiceTask::createTask(TASK_SYNC_ALL);
-  task->setRequester(id());
-  request(task);
-}
-
-// They are being sent records just now, and may take them yet.
-std::set<std::uint32_t> DeviceService::busyTerminals() const {
-  std::set<std::uint32_t> busy;
-  for (const DeviceRequestPtr& request : pendingRequests())
-    if (concernsRecords(request->task()->command()))
-      for (const auto& [device, command, code] : request->packetCodes()) busy.insert(device);
-  return busy;
+  late_.bringUpToDate();
 }
 
 // For what nobody has told them of.
@@ -354,7 +258,7 @@ void DeviceService::noticeLateTerminals() {
         SyncHelper::getDevicesToSync(connection(), kind, SyncHelper::getLastVersion(connection(), kind));
     late.insert(behind.begin(), behind.end());
   }
-  for (const std::uint32_t device : busyTerminals()) late.erase(device);
+  for (const std::uint32_t device : requests_.busyTerminals()) late.erase(device);
   for (const std::uint32_t device : late) {
     if (!links_.isConnectedDevice(device)) continue;
     late_.noticed(device);
@@ -365,9 +269,9 @@ void DeviceService::noticeLateTerminals() {
 // False when there is none. People who are only on a terminal wait there for their import, so it is never
 // emptied.
 bool DeviceService::fillInLateTerminals(ServiceTask& task) {
-  lateAreAsked_ = false;
+  late_.taskBegins();  // first, so that whoever is busy until just now is not forgotten
   const bool withUsers = Configuration::instance().sendsUsers();
-  const auto due = late_.takeDue(busyTerminals());
+  const auto due = late_.takeDue(requests_.busyTerminals());
   ptree parameter;
   ptree& rows = parameter.put_child("DeviceCollection.rows", ptree());
   try {

@@ -43,6 +43,13 @@ void updateDeviceStatus(const DeviceConnectionManager& links, std::uint32_t devi
   } while (links.isReachable(device) != (status != 0));  // it came or went meanwhile, and its news came first
 }
 
+void refreshStatus(std::uint32_t device, ptree notice) {
+  notice.put("id", device);
+  ptree parameter;
+  parameter.put_child("Device", notice);
+  post(TASK_REFRESH_DEVICE_STATUS, std::move(parameter));
+}
+
 void notifyConfiguration(std::uint32_t device) {
   const auto stored = DeviceHelper::getDevice(connection(), device);
   if (!stored) return;

@@ -11,5 +11,8 @@ class DeviceConnectionManager;
 void updateDeviceStatus(const DeviceConnectionManager& links, std::uint32_t device,
                         quorvex::ptree notice = {});
 
+// Has that done in its turn.
+void refreshStatus(std::uint32_t device, quorvex::ptree notice = {});
+
 // Tells the browsers that its settings have changed.
 void notifyConfiguration(std::uint32_t device);

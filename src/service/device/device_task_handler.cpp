@@ -94,11 +94,13 @@ DeviceRequestPtr undefined(const DeviceTask& task) {
   return nullptr;
 }
 
-// Of one device, or of all that are connected.
-DeviceRequestPtr refreshStatus(const DeviceTask& task) {
-  const std::uint32_t one = idOf(task.parameter(), "Device.id");
-  for (const std::uint32_t device : one ? std::vector{one} : task.links.getConnectedDevices())
-    updateDeviceStatus(task.links, device);
+// Of one device, with what else is new of it, or of all that are connected.
+DeviceRequestPtr handleRefreshStatus(const DeviceTask& task) {
+  if (const ptree* one = findChild(task.parameter(), "Device"))
+    updateDeviceStatus(task.links, idOf(*one), *one);
+  else
+    for (const std::uint32_t device : task.links.getConnectedDevices())
+      updateDeviceStatus(task.links, device);
   return nullptr;
 }
 
@@ -163,7 +165,7 @@ const DeviceCommand commands[] = {
     {TASK_SET_FIRE_ALARM, toDevice, QX2_CMD_SET_FIRE_ALARM, 0, 10, fireAlarm},
     {TASK_RUN_ACTION, handleAction, QX2_CMD_RUN_ACTION, 0, 60},
     {TASK_FINGERPRINT_FORMAT_CHANGED, handleFingerprintFormatChanged, 0, 0, 60},
-    {TASK_REFRESH_DEVICE_STATUS, refreshStatus},
+    {TASK_REFRESH_DEVICE_STATUS, handleRefreshStatus},
 };
 
 }  // namespace
@@ -197,7 +199,7 @@ bool DeviceTaskHandler::handleCallbackTask(const ServiceTaskPtr& task) const {
   return true;
 }
 
-// Tools
+// A task at work
 
 DeviceRequestPtr DeviceTask::newRequest() const {
   const auto request = std::make_shared<DeviceRequest>(task);
@@ -227,6 +229,8 @@ const ptree* doorRows(const ptree& parameter) {
   const ptree* rows = findChild(parameter, "DoorCollection.rows");
   return rows && !rows->empty() ? rows : nullptr;
 }
+
+// Senders
 
 void pushForAll(std::uint16_t command, std::uint32_t device, DeviceRequest& request) {
   const packet_ptr frame = packet::createCommandPacket(command, device);

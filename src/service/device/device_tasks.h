@@ -75,9 +75,9 @@ DeviceRequestPtr handleSetDoor(const DeviceTask& task);
 DeviceRequestPtr handleAction(const DeviceTask& task);
 DeviceRequestPtr handleUploadLog(const DeviceTask& task);
 DeviceRequestPtr handleStartMonitoring(const DeviceTask& task);
-// A task about one terminal that the device service gives itself. An upload goes on behind a portion that was
-// just stored.
-ServiceTaskPtr ownTask(int command, std::uint32_t device, int retry = 0, bool goesOn = false);
+// Gives the device service a task about one terminal, and itself the answer. An upload goes on behind a
+// portion that was just stored.
+void postOwnTask(int command, std::uint32_t device, int retry = 0, bool goesOn = false);
 // Any other upload begins with the last known event: if there is another in its place, so is the log.
 bool asksForLastEvent(const quorvex::ptree& upload);
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "service/service_manager.h"
+
 void LateTerminals::returned(std::uint32_t device) {
   const std::lock_guard<std::mutex> lock(mutex_);
   Terminal& terminal = terminals_[device];
@@ -46,6 +48,18 @@ bool LateTerminals::anyDue() const {
   return std::any_of(terminals_.begin(), terminals_.end(), [now = Clock::now()](const auto& each) {
     return each.second.late && each.second.until <= now;
   });
+}
+
+void LateTerminals::bringUpToDate() {
+  if (!anyDue() || asked_.exchange(true)) return;
+  const auto task = ServiceTask::createTask(TASK_SYNC_ALL);
+  task->setRequester(ServiceBase::Device);
+  ServiceManager::instance()->postRequest(task);
+}
+
+void LateTerminals::bringUpToDate(std::uint32_t device) {
+  noticed(device);
+  bringUpToDate();
 }
 
 std::vector<std::uint32_t> LateTerminals::takeDue(const std::set<std::uint32_t>& busy) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <map>
@@ -24,6 +25,11 @@ class LateTerminals {
   void succeeded(std::uint32_t device);
 
   bool anyDue() const;
+  // Has those that are due sent what they lack, by one task for all of them, which they share with those that
+  // come until its turn.
+  void bringUpToDate();
+  void bringUpToDate(std::uint32_t device);  // the same once it is noticed
+  void taskBegins() { asked_ = false; }      // whoever comes later needs another one
   // But for those that are busy, they are late no more, until somebody says so again.
   std::vector<std::uint32_t> takeDue(const std::set<std::uint32_t>& busy);
 
@@ -37,6 +43,7 @@ class LateTerminals {
   };
 
   const std::chrono::milliseconds minute_;
-  mutable std::mutex mutex_;  // guards terminals_
+  std::atomic<bool> asked_{false};  // a task is under way to them
+  mutable std::mutex mutex_;        // guards terminals_
   std::map<std::uint32_t, Terminal> terminals_;
 };

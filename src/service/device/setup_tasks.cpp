@@ -168,11 +168,7 @@ DeviceRequestPtr handleRegisterDevice(const DeviceTask& task) {
     const std::uint32_t master = DeviceHelper::getParentDeviceId(connection(), device);
     leaveFormerLine(device, master);
     if (master != 0) {
-      if (task.links.addRs485Session(device, master)) {
-        ptree refresh;
-        refresh.put("Device.id", device);
-        post(TASK_REFRESH_DEVICE_STATUS, refresh);
-      }
+      if (task.links.addRs485Session(device, master)) refreshStatus(device);
       masters.insert(master);
     } else {
       for (const std::uint32_t slave : DeviceHelper::getSlaveDeviceIds(connection(), device))
@@ -226,8 +222,7 @@ DeviceRequestPtr handleSetConfig(const DeviceTask& task) {
       continue;
     }
     if (due.fields) {  // the terminal's own settings come first, and the rest follows when they are stored
-      if (task.links.isReachable(id))
-        ServiceManager::instance()->postRequest(ownTask(TASK_UPDATE_DEVICE, id));
+      if (task.links.isReachable(id)) postOwnTask(TASK_UPDATE_DEVICE, id);
       continue;
     }
     const std::uint32_t named =
