@@ -29,7 +29,6 @@ constexpr char csvFile[] = "user_csv_option.conf";
 struct Range {
   int lowest, highest;
 };
-constexpr Range any{INT_MIN, INT_MAX};
 constexpr Range fromZero{0, INT_MAX};
 constexpr Range zeroOrOne{0, 1};
 
@@ -86,37 +85,34 @@ struct Configuration::Setting {
   const char* key;
   const char* dflt;
   Where where;                      // whether a browser may set it and whether it stands in a fresh file
-  std::optional<Range> range = {};  // of a whole number
+  std::optional<Range> range = {};  // of a whole number that is set here
   bool (Configuration::*works)(const std::string& value) const = nullptr;  // asked before a browser sets it
 };
 
 const Configuration::Setting Configuration::settings[] = {
     {"session_timeout", "3600", both, fromZero},
-    {"restore_connection_timeout", "60", fresh, any},
-    {"keep_alive_timeout", "60", fresh, any},
+    {"restore_connection_timeout", "60", fresh},
+    {"keep_alive_timeout", "60", fresh},
     {"server_port", "51212", both, Range{0, 65535}, &Configuration::canListenOn},
     {"database_con_string", "db/quorvex2.db", fresh},
     {"firmware_dir", "firmware", fresh},
     {"resource_dir", "resource", fresh},
-    {"database_type", "10001", fresh, any},
+    {"database_type", "10001", fresh},
     {"user_sync_method", "1", both, Range{0, 2}},  // sent: 0 when asked, 1 when changed, 2 when imported
     {"log_sync_method", "0", both, zeroOrOne},     // fetched: 0 as events happen, 1 when asked
     {"check_duplicate_id_at_devices", "0", both, zeroOrOne},
     {"automatic_server_upgrade", "1", both, zeroOrOne},
     {"upgrade_when", "0", both, Range{0, 0}},
     {"fingerprint_format", "0", both, Range{0, 2}},
-    {"https.use_ssl", "0", both, any},
+    {"https.use_ssl", "0", both, Range{INT_MIN, INT_MAX}},
     {"http.port", "80", fresh},
     {"http.root_path", "html", fresh},
     {"date_format", "", browser},
     {"time_format", "", browser},
     {"server_addr", "", browser, {}, &Configuration::canListenAt},
-    {"sync_timeout", "60", nowhere, any},
-    {"sync_access_group_timeout", "300", nowhere, any},
-    {"backup_logtable_months", "2", nowhere, any},
+    {"sync_access_group_timeout", "300", nowhere},
+    {"backup_logtable_months", "2", nowhere},
     {"web_request_timeout", "60", nowhere, fromZero},
-    {"device_request_timeout", "10", nowhere, any},
-    {"max_device", "1024", nowhere, Range{INT_MIN, 1024}},
     {"https.ssl_addr", "", nowhere},
     {"enable_packet_encryption", "true", nowhere},
     {"enable_http_encryption", "true", nowhere},
@@ -260,11 +256,6 @@ crypto::keys::KeyArray Configuration::terminalPinKey() const {
   return secret("terminal_pin_key", Crypto::PIN_HASH_KEY);
 }
 
-int Configuration::fingerprintTemplateType() const {
-  const int format = fingerprintFormat();
-  return format == 1 || format == 2 ? 2001 + format : 2001;
-}
-
 std::string Configuration::getUserCsvCharSet() const {
   const std::lock_guard<std::mutex> lock(mutex_);
   return csvOption_.get("charset", "EUC-KR");
@@ -273,14 +264,6 @@ std::string Configuration::getUserCsvCharSet() const {
 ptree Configuration::getDefaultUserCsvOption() const {
   const std::lock_guard<std::mutex> lock(mutex_);
   return csvOption_;
-}
-
-std::string Configuration::getQuorvexVersion() {
-  return QUORVEX_VERSION;
-}
-
-bool Configuration::setBackupLogTableMonths(int months) {
-  return set("backup_logtable_months", std::clamp(months, 2, 6));
 }
 
 bool Configuration::setEnableDatabaseEncryption(bool on) {

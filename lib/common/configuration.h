@@ -21,17 +21,14 @@ class Configuration {
   bool load();
 
   int sessionTimeout() const { return get<int>("session_timeout"); }
-  int syncTimeout() const { return get<int>("sync_timeout"); }
   int syncAccessGroupTimeout() const { return get<int>("sync_access_group_timeout"); }
   int fingerprintFormat() const { return get<int>("fingerprint_format"); }
   int automaticServerUpgrade() const { return get<int>("automatic_server_upgrade"); }
   int upgradeWhen() const { return get<int>("upgrade_when"); }
   int backupLogTableMonths() const { return get<int>("backup_logtable_months"); }
-  int checkDuplicaseIdAtDevices() const { return get<int>("check_duplicate_id_at_devices"); }
   int webRequestTimeout() const { return get<int>("web_request_timeout"); }
   int getUseSSL() const { return get<int>("https.use_ssl"); }
   std::string getAddrSSL() const { return get<std::string>("https.ssl_addr"); }
-  int deviceRequestTimeout() const { return get<int>("device_request_timeout"); }
   int keepAliveTimeout() const { return get<int>("keep_alive_timeout"); }
   int logSyncMethod() const { return get<int>("log_sync_method"); }
   bool fetchesEvents() const { return logSyncMethod() == 0; }  // from terminals, by itself
@@ -39,16 +36,11 @@ class Configuration {
   int serverPort() const { return get<int>("server_port"); }
   int userSyncMethod() const { return get<int>("user_sync_method"); }
   bool sendsUsers() const { return userSyncMethod() == 1; }  // to terminals, by itself
-  int maxDeviceCount() const { return get<int>("max_device"); }
   int databaseType() const { return get<int>("database_type"); }
   std::string serverAddress() const;  // "0.0.0.0" when none is set
-  std::string timeFormat() const { return get<std::string>("time_format"); }
-  std::string dateFormat() const { return get<std::string>("date_format"); }
   std::string databaseConnectionString() const { return get<std::string>("database_con_string"); }
   std::string firmwareDirectory() const { return get<std::string>("firmware_dir"); }
   std::string resourceDirectory() const { return get<std::string>("resource_dir"); }
-  std::string getHttpPort() const { return get<std::string>("http.port"); }
-  std::string getHttpRootPath() const { return get<std::string>("http.root_path"); }
   bool isPacketEncryptionEnabled() const { return get<bool>("enable_packet_encryption"); }
   bool isHttpEncryptionEnabled() const { return get<bool>("enable_http_encryption"); }
   bool isDatabaseEncryptionEnabled() const { return get<bool>("enable_database_encryption"); }
@@ -58,35 +50,16 @@ class Configuration {
   crypto::keys::KeyArray terminalKey() const;
   crypto::keys::KeyArray terminalPinKey() const;
 
-  int fingerprintTemplateType() const;  // 2001, 2002 or 2003
   std::string getUserCsvCharSet() const;
   ptree getDefaultUserCsvOption() const;
-  static std::string getQuorvexVersion();
 
   bool setSessionTimeout(int seconds) { return set("session_timeout", seconds); }
-  bool setFingerprintFormat(int format) { return set("fingerprint_format", format); }
-  bool setAutomaticServerUpgrade(int on) { return set("automatic_server_upgrade", on); }
-  bool setUpgradeWhen(int when) { return set("upgrade_when", when); }
-  bool setBackupLogTableMonths(int months);  // kept within 2 to 6
-  bool setCheckDuplicaseIdAtDevices(int on) { return set("check_duplicate_id_at_devices", on); }
   bool setWebRequestTimeout(int seconds) { return set("web_request_timeout", seconds); }
   bool setUseSSL(int on) { return set("https.use_ssl", on); }
   bool setAddrSSL(const std::string& address) { return set("https.ssl_addr", address); }
-  bool setKeepAliveTimeout(int seconds) { return set("keep_alive_timeout", seconds); }
-  bool setLogSyncMethod(int method) { return set("log_sync_method", method); }
-  bool setRestoreConnectionTimeout(int seconds) { return set("restore_connection_timeout", seconds); }
-  bool setServerPort(int port) { return set("server_port", port); }
   bool setUserSyncMethod(int method) { return set("user_sync_method", method); }
-  bool setMaxDeviceCount(int count) { return set("max_device", count); }
-  bool setDatabaseType(int type) { return set("database_type", type); }
   bool setServerAddress(const std::string& address) { return set("server_addr", address); }
-  bool setTimeFormat(const std::string& format) { return set("time_format", format); }
-  bool setDateFormat(const std::string& format) { return set("date_format", format); }
   bool setDatabaseConnectionString(const std::string& path) { return set("database_con_string", path); }
-  bool setFirmwareDirectory(const std::string& path) { return set("firmware_dir", path); }
-  bool setResourceDirectory(const std::string& path) { return set("resource_dir", path); }
-  bool setHttpPort(const std::string& port) { return set("http.port", port); }
-  bool setHttpRootPath(const std::string& path) { return set("http.root_path", path); }
 
   // False when the file could not be written: the next start would then open the database the old way.
   bool setEnableDatabaseEncryption(bool on);

@@ -64,80 +64,57 @@ TEST_F(ConfigurationTest, ABrokenFileIsKeptAside) {
   EXPECT_EQ(read("system.conf.bad2"), "a second slip");
 }
 
-template <class T, class Argument = T>
-struct Case {
-  T (Configuration::*get)() const;
-  bool (Configuration::*set)(Argument);
-  T dflt;
-  std::vector<T> accepted, refused;
-};
-
-template <class T, class Argument>
-void check(const std::vector<Case<T, Argument>>& cases) {
-  for (std::size_t i = 0; i < cases.size(); ++i) {
-    SCOPED_TRACE("row " + std::to_string(i));
-    const auto& row = cases[i];
-    Configuration configuration;
-    EXPECT_EQ((configuration.*row.get)(), row.dflt);
-    for (const T& value : row.accepted) {
-      EXPECT_TRUE((configuration.*row.set)(value));
-      Configuration next;
-      next.load();
-      EXPECT_EQ((next.*row.get)(), value);
+TEST_F(ConfigurationTest, ABrowserSetsWhatIsInRange) {
+  const struct {
+    string key, dflt;
+    std::vector<string> accepted, refused;
+  } settings[] = {
+      {"session_timeout", "3600", {"0", "1000000"}, {"-1"}},
+      {"fingerprint_format", "0", {"0", "2"}, {"-1", "3"}},
+      {"automatic_server_upgrade", "1", {"0", "1"}, {"-1", "2"}},
+      {"upgrade_when", "0", {"0"}, {"-1", "1"}},
+      {"check_duplicate_id_at_devices", "0", {"0", "1"}, {"-1", "2"}},
+      {"https.use_ssl", "0", {"-1", "1000000"}, {}},
+      {"log_sync_method", "0", {"0", "1"}, {"-1", "2"}},
+      {"user_sync_method", "1", {"0", "2"}, {"-1", "3"}},
+      {"server_port", "51212", {}, {"-1", "65536"}},
+      {"server_addr", "", {"127.0.0.7"}, {"board", "10.0.0"}},
+      {"time_format", "", {"hh:mm"}, {}},
+      {"date_format", "", {"yyyy/MM/dd"}, {}},
+  };
+  Configuration().load();
+  for (const auto& [key, dflt, accepted, refused] : settings) {
+    SCOPED_TRACE(key);
+    const string path = "Quorvex." + key;
+    const auto set = [&path = path](const string& value) {
+      ptree wanted;
+      wanted.put(path, value);
+      Configuration configuration;
+      configuration.load();
+      EXPECT_TRUE(configuration.parse(wanted));
+    };
+    const auto stored = [&path = path] { return readJsonFile("system.conf").get(path, ""); };
+    EXPECT_EQ(stored(), dflt);
+    for (const string& value : accepted) {
+      set(value);
+      EXPECT_EQ(stored(), value);
     }
-    for (const T& value : row.refused) {
-      EXPECT_FALSE((configuration.*row.set)(value));
-      EXPECT_EQ((configuration.*row.get)(), row.accepted.back());
+    for (const string& value : refused) {
+      set(value);
+      EXPECT_EQ(stored(), accepted.empty() ? dflt : accepted.back());
     }
   }
 }
 
-TEST_F(ConfigurationTest, EverySettingHasItsDefaultAndRange) {
-  using C = Configuration;
-  constexpr int big = 1000000;
-  check<int, int>({
-      {&C::sessionTimeout, &C::setSessionTimeout, 3600, {0, big}, {-1}},
-      {&C::fingerprintFormat, &C::setFingerprintFormat, 0, {0, 2}, {-1, 3}},
-      {&C::automaticServerUpgrade, &C::setAutomaticServerUpgrade, 1, {0, 1}, {-1, 2}},
-      {&C::upgradeWhen, &C::setUpgradeWhen, 0, {0}, {-1, 1}},
-      {&C::backupLogTableMonths, &C::setBackupLogTableMonths, 2, {2, 6}, {}},
-      {&C::checkDuplicaseIdAtDevices, &C::setCheckDuplicaseIdAtDevices, 0, {0, 1}, {-1, 2}},
-      {&C::webRequestTimeout, &C::setWebRequestTimeout, 60, {0, big}, {-1}},
-      {&C::getUseSSL, &C::setUseSSL, 0, {-1, big}, {}},
-      {&C::keepAliveTimeout, &C::setKeepAliveTimeout, 60, {-1, big}, {}},
-      {&C::logSyncMethod, &C::setLogSyncMethod, 0, {0, 1}, {-1, 2}},
-      {&C::restoreConnectionTimeout, &C::setRestoreConnectionTimeout, 60, {-1, big}, {}},
-      {&C::serverPort, &C::setServerPort, 51212, {0, 65535}, {-1, 65536}},
-      {&C::userSyncMethod, &C::setUserSyncMethod, 1, {0, 2}, {-1, 3}},
-      {&C::maxDeviceCount, &C::setMaxDeviceCount, 1024, {-1, 1024}, {1025}},
-      {&C::databaseType, &C::setDatabaseType, 10001, {-1, big}, {}},
-  });
-  check<string, const string&>({
-      {&C::getAddrSSL, &C::setAddrSSL, "", {"door.example"}, {}},
-      {&C::serverAddress, &C::setServerAddress, "0.0.0.0", {"10.0.0.7", "fd00::7"}, {"board", "10.0.0"}},
-      {&C::timeFormat, &C::setTimeFormat, "", {"hh:mm"}, {}},
-      {&C::dateFormat, &C::setDateFormat, "", {"yyyy/MM/dd"}, {}},
-      {&C::databaseConnectionString, &C::setDatabaseConnectionString, "db/quorvex2.db", {"db/a.db"}, {}},
-      {&C::firmwareDirectory, &C::setFirmwareDirectory, "firmware", {"f"}, {}},
-      {&C::resourceDirectory, &C::setResourceDirectory, "resource", {"r"}, {}},
-      {&C::getHttpPort, &C::setHttpPort, "80", {"8080"}, {}},
-      {&C::getHttpRootPath, &C::setHttpRootPath, "html", {"pages"}, {}},
-  });
-  check<bool, bool>(
-      {{&C::isDatabaseEncryptionEnabled, &C::setEnableDatabaseEncryption, false, {true, false}, {}}});
-
-  Configuration configuration;
-  EXPECT_EQ(configuration.syncTimeout(), 60);
+TEST_F(ConfigurationTest, WhatTheFileLacksHasItsDefault) {
+  const Configuration configuration;
   EXPECT_EQ(configuration.syncAccessGroupTimeout(), 300);
-  EXPECT_EQ(configuration.deviceRequestTimeout(), 10);
+  EXPECT_EQ(configuration.backupLogTableMonths(), 2);
+  EXPECT_EQ(configuration.webRequestTimeout(), 60);
+  EXPECT_EQ(configuration.serverAddress(), "0.0.0.0");
   EXPECT_TRUE(configuration.isPacketEncryptionEnabled());
   EXPECT_TRUE(configuration.isHttpEncryptionEnabled());
-  configuration.setBackupLogTableMonths(1);
-  EXPECT_EQ(configuration.backupLogTableMonths(), 2);
-  configuration.setBackupLogTableMonths(9);
-  EXPECT_EQ(configuration.backupLogTableMonths(), 6);
-  configuration.setServerAddress("");
-  EXPECT_EQ(configuration.serverAddress(), "0.0.0.0");
+  EXPECT_FALSE(configuration.isDatabaseEncryptionEnabled());
 }
 
 TEST_F(ConfigurationTest, ValuesInTheFileThatMakeNoSenseReadAsDefaults) {
@@ -150,12 +127,6 @@ TEST_F(ConfigurationTest, ValuesInTheFileThatMakeNoSenseReadAsDefaults) {
   EXPECT_EQ(configuration.keepAliveTimeout(), 30);
   EXPECT_TRUE(configuration.isHttpEncryptionEnabled());
   EXPECT_FALSE(configuration.isPacketEncryptionEnabled());
-
-  EXPECT_EQ(configuration.fingerprintTemplateType(), 2001);
-  for (const int format : {0, 1, 2}) {
-    configuration.setFingerprintFormat(format);
-    EXPECT_EQ(configuration.fingerprintTemplateType(), 2001 + format);
-  }
 }
 
 TEST_F(ConfigurationTest, ABrowserSetsOnlyWhatItMay) {
@@ -171,7 +142,7 @@ TEST_F(ConfigurationTest, ABrowserSetsOnlyWhatItMay) {
   EXPECT_EQ(next.serverPort(), 51212);
   EXPECT_EQ(next.userSyncMethod(), 1);
   EXPECT_EQ(next.serverAddress(), "127.0.0.7");
-  EXPECT_EQ(next.dateFormat(), "yyyy");
+  EXPECT_EQ(next.config().get("Quorvex.date_format", ""), "yyyy");
   EXPECT_EQ(next.getUseSSL(), 1);
   EXPECT_EQ(next.databaseConnectionString(), "db/quorvex2.db");
   EXPECT_EQ(next.terminalKey(), Crypto::DEFAULT_COMMUNICATION_ENC_KEY);
@@ -206,7 +177,7 @@ TEST_F(ConfigurationTest, ABrowserSetsNoAddressAndPortThatKeepTheNextStartFromLi
   // This process listens on the port of its start, which can therefore be set again.
   write("system.conf", R"({"Quorvex": {"server_port": ")" + taken + R"("}})");
   configuration.load();
-  configuration.setServerPort(4000);
+  EXPECT_EQ(set("server_port", "4000"), "4000");
   EXPECT_EQ(set("server_port", taken), taken);
   close(other);
 }
@@ -232,7 +203,7 @@ TEST_F(ConfigurationTest, TheKeysOfTerminalsStayOnTheBoard) {
   EXPECT_THAT(shown, testing::HasSubstr("4000"));
   EXPECT_THAT(shown, testing::Not(testing::ContainsRegex(key + "|" + pinKey + "|terminal_")));
 
-  configuration.setServerPort(4001);  // the file keeps the keys, what it holds besides, and its permissions
+  configuration.setSessionTimeout(60);  // the file keeps the keys, what it holds besides, and its permissions
   Configuration next;
   next.load();
   EXPECT_EQ(next.terminalKey(), crypto::keys::toKey(key));
@@ -248,18 +219,17 @@ TEST_F(ConfigurationTest, ASettingThatCannotBeWrittenHoldsUntilTheEnd) {
   Configuration configuration;
   configuration.load();
   std::filesystem::create_directory("system.conf.tmp");
-  EXPECT_TRUE(configuration.setServerPort(4000));
-  EXPECT_EQ(configuration.serverPort(), 4000);
+  EXPECT_TRUE(configuration.setSessionTimeout(60));
+  EXPECT_EQ(configuration.sessionTimeout(), 60);
   EXPECT_FALSE(configuration.setEnableDatabaseEncryption(true));
   // A browser is told instead, and everything is as before.
   EXPECT_FALSE(configuration.parse(
       parseJson(R"({"Quorvex": {"session_timeout": 5, "fingerprint_format": 2, "date_format": "yyyy"}})")));
-  EXPECT_EQ(configuration.sessionTimeout(), 3600);
-  EXPECT_EQ(configuration.dateFormat(), "");
-  EXPECT_EQ(configuration.serverPort(), 4000);
+  EXPECT_EQ(configuration.sessionTimeout(), 60);
+  EXPECT_EQ(configuration.config().get("Quorvex.date_format", ""), "");
   Configuration next;
   next.load();
-  EXPECT_EQ(next.serverPort(), 51212);
+  EXPECT_EQ(next.sessionTimeout(), 3600);
 }
 
 // A process that saves all the time is killed at any moment: the file is whole and as new as the last setter
@@ -291,7 +261,7 @@ TEST_F(ConfigurationTest, AKilledProcessLeavesAWholeFile) {
     ASSERT_TRUE(next.load()) << "round " << round;
     EXPECT_GE(next.sessionTimeout(), last);
     EXPECT_LE(next.sessionTimeout(), last + 1);
-    EXPECT_EQ(next.getHttpRootPath(), "html");
+    EXPECT_EQ(next.firmwareDirectory(), "firmware");
     last = next.sessionTimeout();
   }
 }
