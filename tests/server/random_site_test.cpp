@@ -292,6 +292,8 @@ void RandomSite::changeSomething() {
     return "{\"" + type + "\": {" + name + ", " + more + "}}";
   };
   const std::string groups = R"("access_groups": [)" + ref(any(9)) + "]";
+  const std::string newcomer =
+      R"("user_group_id": {"id": 1}, "inherited": true, "user_id": )" + user + ", " + groups;
   const std::string levels = R"("access_levels": [)" + ref(any(9)) + "]";
   const std::string doors =
       dice_(2) ? R"("doors": [)" + ref(any(9)) + "]" : R"("door_group_id": )" + ref(any(4));
@@ -302,91 +304,38 @@ void RandomSite::changeSomething() {
       R"(, "time_segments": [{"start_time": 480, "end_time": 1080}]}])" +
       (dice_(2) ? R"(, "holiday_schedules": [{"holiday_group_id": )" + ref(any(5)) + "}]" : "");
   const std::string one = R"({"DeviceCollection": {"rows": [)" + ref(terminal()) + "]}}";
-  switch (dice_(39)) {
-    case 0:
-    case 1:
-    case 2:
-      send("POST /api/users", body("User", R"("user_group_id": {"id": 1}, "inherited": true, "user_id": )" +
-                                               user + ", " + groups));
-      break;
-    case 3:
-    case 4:
-      send("PUT /api/users/" + user, body("User", groups));
-      break;
-    case 5:
-    case 6:
-      send("DELETE /api/users/" + user);
-      break;
-    case 7:
-      send("POST /api/access_groups", body("AccessGroup", levels));
-      break;
-    case 8:
-      send("PUT /api/access_groups/" + any(9), body("AccessGroup", levels));
-      break;
-    case 9:
-      send("DELETE /api/access_groups/" + any(9));
-      break;
-    case 10:
-      send("POST /api/access_levels", body("AccessLevel", items));
-      break;
-    case 11:
-      send("PUT /api/access_levels/" + any(9), body("AccessLevel", items));
-      break;
-    case 12:
-      send("DELETE /api/access_levels/" + any(9));
-      break;
-    case 13:
-      send("POST /api/schedules", body("Schedule", hours));
-      break;
-    case 14:
-      send("PUT /api/schedules/" + any(9), body("Schedule", hours));
-      break;
-    case 15:
-      send("DELETE /api/schedules/" + any(9));
-      break;
-    case 16:
-      changeDoor("");
-      break;
-    case 17:
-    case 18:
-      changeDoor(any(9));
-      break;
-    case 19:
-      send("DELETE /api/doors/" + any(9));
-      break;
-    case 20:
-    case 21:
-      send("POST /api/devices/sync?clean=true", one);
-      break;
-    case 22:
-      send("GET /api/sync/reset?device_id=" + terminal());
-      break;
-    case 23:
-    case 24:
-      changeReader();
-      break;
-    case 25:
-    case 26:
-    case 27:
-    case 28:
-      changeGroup(name);
-      break;
-    case 29:
-    case 30:
-    case 31:
-    case 32:
-    case 33:
-    case 34:
-      changeUserGroup(user);
-      break;
-    case 35:
-    case 36:
-    case 37:
-      changeCard();
-      break;
-    default:
-      send("DELETE /api/devices/" + terminal() + "/reset_ac?mask=" + any(63));
-  }
+  const struct {
+    int weight;
+    std::function<void()> make;
+  } changes[] = {
+      {3, [&] { send("POST /api/users", body("User", newcomer)); }},
+      {2, [&] { send("PUT /api/users/" + user, body("User", groups)); }},
+      {2, [&] { send("DELETE /api/users/" + user); }},
+      {1, [&] { send("POST /api/access_groups", body("AccessGroup", levels)); }},
+      {1, [&] { send("PUT /api/access_groups/" + any(9), body("AccessGroup", levels)); }},
+      {1, [&] { send("DELETE /api/access_groups/" + any(9)); }},
+      {1, [&] { send("POST /api/access_levels", body("AccessLevel", items)); }},
+      {1, [&] { send("PUT /api/access_levels/" + any(9), body("AccessLevel", items)); }},
+      {1, [&] { send("DELETE /api/access_levels/" + any(9)); }},
+      {1, [&] { send("POST /api/schedules", body("Schedule", hours)); }},
+      {1, [&] { send("PUT /api/schedules/" + any(9), body("Schedule", hours)); }},
+      {1, [&] { send("DELETE /api/schedules/" + any(9)); }},
+      {1, [&] { changeDoor(""); }},
+      {2, [&] { changeDoor(any(9)); }},
+      {1, [&] { send("DELETE /api/doors/" + any(9)); }},
+      {2, [&] { send("POST /api/devices/sync?clean=true", one); }},
+      {1, [&] { send("GET /api/sync/reset?device_id=" + terminal()); }},
+      {1, [&] { send("DELETE /api/devices/" + terminal() + "/reset_ac?mask=" + any(63)); }},
+      {2, [&] { changeReader(); }},
+      {4, [&] { changeGroup(name); }},
+      {6, [&] { changeUserGroup(user); }},
+      {3, [&] { changeCard(); }},
+  };
+  int sum = 0;
+  for (const auto& change : changes) sum += change.weight;
+  int chosen = dice_(sum);
+  for (const auto& change : changes)
+    if ((chosen -= change.weight) < 0) return change.make();
 }
 
 bool RandomSite::waitUntilAllAreUpToDate() {
