@@ -27,8 +27,6 @@ namespace {
 
 using Ids = AccessGroupHelper::Ids;
 
-constexpr int tooManyAccessGroups = 65637;
-
 bool replaceLevels(Connection* connection, std::int64_t id, AccessGroup& group) {
   Ids levels;
   for (const AccessLevelPtr& level : group.getAccessLevels()) {
@@ -90,10 +88,6 @@ bool writeLists(Connection* connection, std::int64_t id, AccessGroup& group) {
          (!members || replaceMembers(connection, id, group));
 }
 
-void checkNumberOfAccessGroups(Connection* connection) {
-  if (!UserHelper::validateNumberOfAccessGroups(connection)) throw DatabaseException(tooManyAccessGroups);
-}
-
 Statement findGroups(Connection* connection, const AccessGroupHelper::Terms& terms) {
   Statement found(connection);
   found << "SELECT ACSGRUID FROM T_ACSGR WHERE DEL = 'N'";
@@ -133,7 +127,7 @@ bool AccessGroupHelper::createAccessGroup(Connection* connection, AccessGroup& g
   const std::int64_t id = lastInsertId(connection);
   group.setValue(AccessGroup::_ID, id);
   if (!writeLists(connection, id, group)) return false;
-  checkNumberOfAccessGroups(connection);
+  UserHelper::validateNumberOfAccessGroups(connection);
   return transaction.finish();
 }
 
@@ -147,7 +141,7 @@ bool AccessGroupHelper::updateAccessGroups(Connection* connection, const Ids& id
   if (!update.run()) return false;
   for (const std::int64_t id : ids)
     if (!writeLists(connection, id, group)) return false;
-  checkNumberOfAccessGroups(connection);
+  UserHelper::validateNumberOfAccessGroups(connection);
   return transaction.finish();
 }
 

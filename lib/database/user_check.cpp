@@ -1,6 +1,7 @@
 #include "common/crypto/keys.h"
 #include "data/common_util.h"
 #include "database/access_reach.h"
+#include "database/database_exception.h"
 #include "database/last_error.h"
 #include "database/search.h"
 #include "database/transaction.h"
@@ -38,22 +39,16 @@ UserHelper::Uids UserHelper::editableUids(Connection* connection, const Ids& ids
   return uidsOf(connection, getEditableUserIds(connection, ids, operatorId));
 }
 
-UserHelper::Uids UserHelper::getAccessGroups(Connection* connection, const Ids& ids) {
-  Statement groups(connection);
-  groups << "SELECT DISTINCT ACSGRUID FROM " << accessGroupsOf(connection, uidsOf(connection, ids));
-  return groups.list<std::int64_t>();
-}
-
-bool UserHelper::validateNumberOfAccessGroups(Connection* connection, const Uids& uids) {
+void UserHelper::validateNumberOfAccessGroups(Connection* connection, const Uids& uids) {
   Statement exceeding(connection);
   exceeding << "SELECT 1 FROM " << accessGroupsOf(connection, uids)
             << " GROUP BY USRUID HAVING COUNT(DISTINCT ACSGRUID) > " << mostAccessGroups;
-  return !exceeding.exists();
+  if (exceeding.exists()) throw DatabaseException(65637);
 }
 
 // Climbing the groups for each user of a large site takes seconds. What the user groups bring is counted once
 // for each group; only users whose sum is too great may really exceed the limit.
-bool UserHelper::validateNumberOfAccessGroups(Connection* connection) {
+void UserHelper::validateNumberOfAccessGroups(Connection* connection) {
   Statement suspects(connection);
   suspects << "WITH RECURSIVE CHAIN (GR, MEMBER, NEXT) AS ("
               "SELECT USRGRUID, USRGRUID, PARENTUSRGRUID FROM T_USRGR"
@@ -69,7 +64,7 @@ bool UserHelper::validateNumberOfAccessGroups(Connection* connection) {
            << ") UNION SELECT O.USRUID FROM OWN O CROSS JOIN T_USR U ON U.USRUID = O.USRUID"
               " LEFT JOIN BROUGHT B ON B.GR = U.USRGRUID WHERE O.CNT + IFNULL(B.CNT, 0) > "
            << mostAccessGroups;
-  return validateNumberOfAccessGroups(connection, suspects.list<std::int64_t>());
+  validateNumberOfAccessGroups(connection, suspects.list<std::int64_t>());
 }
 
 bool UserHelper::stillExist(Connection* connection, const std::string& id) {

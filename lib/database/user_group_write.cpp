@@ -17,7 +17,6 @@ using Id = std::int64_t;
 using Ids = UserGroupHelper::Ids;
 
 enum Refusal : int {
-  TooManyAccessGroups = 65637,
   SeveralInOnePlace = 65643,
   NameTaken = 65646,
   UnknownParent = 65647,
@@ -279,9 +278,8 @@ bool UserGroupHelper::updateUserGroups(Connection* connection, const Ids& ids, U
     if (!passOnPeriod(connection, id, operatorId)) return false;
 
   const auto carries = [&](int field) { return group.isSet(field); };
-  if ((carries(UserGroup::_USERS) || carries(UserGroup::_PARENT_ID) || carries(UserGroup::_USER_GROUPS)) &&
-      !UserHelper::validateNumberOfAccessGroups(connection))
-    throw DatabaseException(TooManyAccessGroups);
+  if (carries(UserGroup::_USERS) || carries(UserGroup::_PARENT_ID) || carries(UserGroup::_USER_GROUPS))
+    UserHelper::validateNumberOfAccessGroups(connection);
   if (group.isSet(UserGroup::_NAME) || group.isSet(UserGroup::_PARENT_ID)) checkNames(connection, ids);
   checkNames(connection, idsOf(group.getUserGroups()));
   return transaction.finish(recomputeDepths(connection, userGroupTree));

@@ -79,12 +79,10 @@ class UserHelper {
   static std::vector<data::UserPtr> getUsersByAccessGroup(Connection* connection, std::int64_t accessGroup);
   static std::vector<data::UserPtr> getAllUsersByAccessGroup(Connection* connection,
                                                              std::int64_t accessGroup);
-  // The access groups that reach these users, directly or through their groups.
-  static Uids getAccessGroups(Connection* connection, const Ids& ids);
 
-  // Whether none of the users is in more than 16 access groups.
-  static bool validateNumberOfAccessGroups(Connection* connection, const Uids& uids);
-  static bool validateNumberOfAccessGroups(Connection* connection);  // all users
+  // Throws 65637 when one of the users is in more than 16 access groups.
+  static void validateNumberOfAccessGroups(Connection* connection, const Uids& uids);
+  static void validateNumberOfAccessGroups(Connection* connection);  // all users
 
   static bool stillExist(Connection* connection, const std::string& id);
   static bool loginIdExists(Connection* connection, const std::string& loginId);

@@ -21,7 +21,6 @@ using data::User;
 using Uid = std::int64_t;
 
 constexpr int firstAdministrator = 206;
-constexpr int tooManyAccessGroups = 65637;
 constexpr int unknownUserGroup = 65717;
 constexpr int invalidParameters = 65638;
 constexpr int loginIdTaken = 208;
@@ -223,7 +222,7 @@ bool UserHelper::enrollUser(Connection* connection, User user) {
   if (!insertUser(connection, user)) return false;
   const Uids uids = uidsOf(connection, {user.getValueString(User::_USER_ID)});
   if (!settlePeriod(connection, uids, user)) return false;
-  if (!validateNumberOfAccessGroups(connection, uids)) throw DatabaseException(tooManyAccessGroups);
+  validateNumberOfAccessGroups(connection, uids);
   return transaction.finish();
 }
 
@@ -243,9 +242,10 @@ bool UserHelper::editUsers(Connection* connection, const Ids& ids, const User& u
       !settlePeriod(connection, uids, user))
     return false;
   // A wide edit is tested on the whole site at once.
-  const bool valid = uids.size() < 20 ? validateNumberOfAccessGroups(connection, uids)
-                                      : validateNumberOfAccessGroups(connection);
-  if (!valid) throw DatabaseException(tooManyAccessGroups);
+  if (uids.size() < 20)
+    validateNumberOfAccessGroups(connection, uids);
+  else
+    validateNumberOfAccessGroups(connection);
   return transaction.finish();
 }
 
