@@ -42,14 +42,6 @@ const Fields& AlarmEmail::fields() {
   return fields;
 }
 
-const Fields& OperatorEmail::fields() {
-  static const Fields fields{{_ID, "OPRTEMLUID", Int32, "id", Short},
-                             {_SDR, "SDR", Text, "sender"},
-                             {_REC, "REC", Text, "receipient"},
-                             {_MSGBD, "MSGBD", Text, "message"}};
-  return fields;
-}
-
 const Fields& AlarmAction::fields() {
   static const Fields fields{
       {_ID, "ALMUID", Int32, "id", Short},

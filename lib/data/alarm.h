@@ -53,12 +53,6 @@ class AlarmEmail : public EntityOf<AlarmEmail> {
   static const Fields& fields();
 };
 
-class OperatorEmail : public EntityOf<OperatorEmail> {
- public:
-  enum : int { _ID, _SDR, _REC, _MSGBD };
-  static const Fields& fields();
-};
-
 // What happens on an alarm: a relay of a device is switched, mails are sent, browsers play a sound and show a
 // message.
 class AlarmAction : public EntityOf<AlarmAction> {

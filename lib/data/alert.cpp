@@ -65,12 +65,4 @@ const Fields& AlertStatisticSummary::fields() {
   return fields;
 }
 
-const Fields& LogAlarmTrans::fields() {
-  static const Fields fields{{_EVTLGUID, "EVTLGUID", Int32, "event_id", Short},
-                             {_ALMUID, "ALMUID", Int32, "alarm_id", Short},
-                             {_TRSDT, "TRSDT", Time, "transmitted_time"},
-                             {_TRS, "TRS", Text, "transmitted"}};
-  return fields;
-}
-
 }  // namespace quorvex::data

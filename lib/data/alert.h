@@ -46,11 +46,4 @@ class AlertStatisticSummary : public EntityOf<AlertStatisticSummary> {
 };
 using AlertStatisticSummaryPtr = std::shared_ptr<AlertStatisticSummary>;
 
-// An alarm action that an event has set off.
-class LogAlarmTrans : public EntityOf<LogAlarmTrans> {
- public:
-  enum : int { _EVTLGUID, _ALMUID, _TRSDT, _TRS };
-  static const Fields& fields();
-};
-
 }  // namespace quorvex::data

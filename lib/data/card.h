@@ -37,7 +37,6 @@ class Card : public EntityOf<Card> {
   User user_;
   CardType cardType_;
 };
-using CardPtr = std::shared_ptr<Card>;
 
 // That a user was given a card, and perhaps lost it again.
 class CardIssueHistory : public EntityOf<CardIssueHistory> {

@@ -126,8 +126,6 @@ class Device : public EntityOf<Device> {
   using Entity::setValue;
   void setValue(int index, const Value& value) override;
 
-  std::shared_ptr<DeviceGroup>& getDeviceGroup() { return group_; }
-  std::shared_ptr<Device>& getParentDevice() { return parent_; }
   std::vector<std::shared_ptr<Device>>& getSlaveDevices() { return slaves_; }
   std::vector<std::shared_ptr<DeviceOperationMode>>& getOperationMode() { return operationModes_; }
   std::vector<std::shared_ptr<DeviceOperator>>& getAdminUsers() { return operators_; }

@@ -10,6 +10,5 @@ class OutputSignal : public EntityOf<OutputSignal> {
   enum : int { _ID, _NM, _DLYMS, _CNT, _ONDRTMS, _OFFDRTMS };
   static const Fields& fields();
 };
-using OutputSignalPtr = std::shared_ptr<OutputSignal>;
 
 }  // namespace quorvex::data

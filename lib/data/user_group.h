@@ -48,7 +48,6 @@ class UserGroup : public EntityOf<UserGroup> {
   Value getValue(int index) const override;
 
   std::shared_ptr<UserGroup>& getUserGroup() { return parent_; }
-  std::vector<OperationMode>& getPrivateOperationMode() { return operationModes_; }
   std::vector<std::shared_ptr<User>>& getUsers() { return users_; }
   std::vector<std::shared_ptr<UserGroup>>& getUserGroups() { return userGroups_; }
   std::vector<std::shared_ptr<Device>>& getSyncDevices() { return syncDevices_; }

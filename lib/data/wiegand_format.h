@@ -31,6 +31,5 @@ class WiegandFormat : public EntityOf<WiegandFormat> {
   void save(ptree& tree) const override;  // without what is not in use, so later fields move up
   void saveMandatory(ptree& tree) const override { save(tree); }
 };
-using WiegandFormatPtr = std::shared_ptr<WiegandFormat>;
 
 }  // namespace quorvex::data

@@ -5,7 +5,8 @@
 
 namespace quorvex::database {
 
-// One kind of the settings that alarm actions choose from.
+// One kind of the settings that alarm actions choose from. Size and checksum of a sound follow from its data.
+// Mail servers are read with their passwords.
 template <class T>
 class AlarmSettings {
  public:
@@ -18,43 +19,11 @@ class AlarmSettings {
   static T one(Connection* connection, std::int64_t id);  // nothing is set when there is none
 };
 
-// The store of what the server does on alarms: the alarm sets, each with its action, and the settings for
-// actions.
+// The store of what the server does on alarms: the alarm sets, each with its action.
 class AlarmHelper {
  public:
   using Ids = std::vector<std::int64_t>;
   using Terms = std::vector<std::string>;
-  using Signals = AlarmSettings<data::OutputSignal>;
-  using Messages = AlarmSettings<data::AlarmMessage>;
-  using Sounds = AlarmSettings<data::AlarmSound>;  // size and checksum follow from the data
-  using Smtps = AlarmSettings<data::AlarmSmtp>;    // read with their passwords
-  using Emails = AlarmSettings<data::AlarmEmail>;
-
-  static constexpr auto createOutputSignal = Signals::insert;
-  static constexpr auto updateOutputSignal = Signals::update;
-  static constexpr auto deleteOutputSignal = Signals::remove;
-  static constexpr auto getOutputSignals = Signals::all;
-  static constexpr auto getOutputSignal = Signals::one;
-  static constexpr auto insertAlarmMessage = Messages::insert;
-  static constexpr auto updateAlarmMessage = Messages::update;
-  static constexpr auto deleteAlarmMessage = Messages::remove;
-  static constexpr auto getAlarmMessages = Messages::all;
-  static constexpr auto getAlarmMessage = Messages::one;
-  static constexpr auto insertAlarmSound = Sounds::insert;
-  static constexpr auto updateAlarmSound = Sounds::update;
-  static constexpr auto deleteAlarmSound = Sounds::remove;
-  static constexpr auto getAlarmSounds = Sounds::all;
-  static constexpr auto getAlarmSound = Sounds::one;
-  static constexpr auto insertAlarmSmtp = Smtps::insert;
-  static constexpr auto updateAlarmSmtp = Smtps::update;
-  static constexpr auto deleteAlarmSmtp = Smtps::remove;
-  static constexpr auto getAlarmSmtps = Smtps::all;
-  static constexpr auto getAlarmSmtp = Smtps::one;
-  static constexpr auto insertAlarmEmail = Emails::insert;
-  static constexpr auto updateAlarmEmail = Emails::update;
-  static constexpr auto deleteAlarmEmail = Emails::remove;
-  static constexpr auto getAlarmEmails = Emails::all;
-  static constexpr auto getAlarmEmail = Emails::one;
 
   // A set comes with the names of all that it refers to, as far as that still exists.
   static bool insertAlarmSet(Connection* connection, data::AlarmSet& set);  // writes both new ids into it

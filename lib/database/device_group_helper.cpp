@@ -209,8 +209,4 @@ DeviceGroupPtr DeviceGroupHelper::getDeviceGroup(Connection* connection, std::in
   return top->second;
 }
 
-DeviceHelper::Ids DeviceGroupHelper::getDeviceIds(Connection* connection, const Ids& ids) {
-  return mastersIn(connection, below(connection, deviceGroupTree, ids));
-}
-
 }  // namespace quorvex::database

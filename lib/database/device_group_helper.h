@@ -33,8 +33,6 @@ class DeviceGroupHelper {
   // One group with its devices and child groups or, when recursive, the whole tree below it. Null when there
   // is none.
   static data::DeviceGroupPtr getDeviceGroup(Connection* connection, std::int64_t id, bool recursive);
-  // The masters in these groups and below.
-  static std::vector<std::uint32_t> getDeviceIds(Connection* connection, const Ids& ids);
 };
 
 }  // namespace quorvex::database

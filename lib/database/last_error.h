@@ -10,7 +10,6 @@ class LastError {
   enum : int {
     _NO_ERROR = -1,
     _COMPILE_ERROR = 110,
-    _BIND_ERROR = 120,
     _EXECUTE_ERROR = 130,
     _EXECUTE_DML_ERROR = 140,
     _RESULT_ERROR = 170,

@@ -61,8 +61,4 @@ bool SchemaMaintainer::isOutOfDate() {
   return getCurrentVersion() < upgrades().back().version;
 }
 
-bool SchemaMaintainer::vacuum() {
-  return (Statement(connection_) << "VACUUM").run();
-}
-
 }  // namespace quorvex::database

@@ -17,7 +17,6 @@ class SchemaMaintainer {
 
   int getCurrentVersion();  // throws DatabaseException when there is none
   bool isOutOfDate();
-  bool vacuum();
 
  private:
   Connection* const connection_;

@@ -1,6 +1,5 @@
 #include "database/sys_helper.h"
 
-#include "data/common_util.h"
 #include "database/statement.h"
 
 namespace quorvex::database {
@@ -18,11 +17,6 @@ bool SysHelper::createSysItem(Connection* connection, int id, const std::string&
 
 bool SysHelper::createEncryptionToken(Connection* connection, int id, const std::string& token) {
   return createSysItem(connection, id, id == 2000 ? "Encryption Key" : id == 3000 ? "Hash Key" : "", token);
-}
-
-void SysHelper::getEncryptionKey(Connection*, int id, crypto::keys::KeyArray& key) {
-  if (id == 2000) key = data::CommonUtil::_ENCRYPT_KEY;
-  if (id == 3000) key = data::CommonUtil::_HASH_KEY;
 }
 
 }  // namespace quorvex::database

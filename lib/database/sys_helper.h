@@ -2,8 +2,6 @@
 
 #include <string>
 
-#include "common/crypto/keys.h"
-
 namespace quorvex::database {
 
 class Connection;
@@ -18,8 +16,6 @@ class SysHelper {
   // The tokens from which the keys for templates (2000) and passwords (3000) are made.
   static std::string getEncryptionToken(Connection* connection, int id) { return getSysItem(connection, id); }
   static bool createEncryptionToken(Connection* connection, int id, const std::string& token);
-  // The key itself, as the running server holds it. Other ids leave `key` as it is.
-  static void getEncryptionKey(Connection* connection, int id, crypto::keys::KeyArray& key);
 };
 
 }  // namespace quorvex::database

@@ -35,17 +35,6 @@ std::shared_ptr<ServiceBase> ServiceManager::findService(int id) const {
   return found == services_.end() ? nullptr : found->second;
 }
 
-bool ServiceManager::restartService(int id) {
-  const auto service = findService(id);
-  if (!service) {
-    log(Warning, "SYS") << "no such service: " << id;
-    return false;
-  }
-  service->stop();
-  service->start();
-  return true;
-}
-
 void ServiceManager::postRequest(ServiceTaskPtr task) {
   log(Debug, "SYS") << "post request: " << task->str();
   if (const auto service = findService(serviceFor(task->command())))

@@ -16,13 +16,11 @@ class ServiceManager : public quorvex::common::Singleton<ServiceManager> {
   void registerService(std::shared_ptr<ServiceBase> service);  // in place of an earlier one with its id
   void unregisterService(int id);
   std::shared_ptr<ServiceBase> findService(int id) const;  // null when it is not running
-  bool restartService(int id);
 
   void postRequest(ServiceTaskPtr task);   // to the service that takes its command
   void postResponse(ServiceTaskPtr task);  // to the service that asked, if one did
 
   std::string str() const;
-  std::string dump() const { return str(); }
 
  private:
   mutable std::mutex mutex_;  // guards services_; never held while a service is called

@@ -126,7 +126,6 @@ class ServiceTask {
   const quorvex::ptree& parameter() const { return parameter_; }
   const quorvex::ptree& result() const { return result_; }
 
-  void setCommand(int command) { command_ = command; }
   void setRequester(int service) { requester_ = service; }
   void setResponder(int service) { responder_ = service; }
   void setSync(bool sync) { sync_ = sync; }
@@ -145,11 +144,10 @@ class ServiceTask {
   void addResultRows(const std::string& key, const quorvex::ptree& tree, int total);
 
   std::string str() const;  // one line for the log
-  std::string dump() const { return str(); }
 
  private:
   const int sequence_;
-  int command_;
+  const int command_;
   int requester_ = 0;
   int responder_ = 0;
   int responseCode_ = 0;

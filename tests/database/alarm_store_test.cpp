@@ -10,6 +10,11 @@ using database::AlarmHelper;
 
 namespace {
 
+using Signals = database::AlarmSettings<data::OutputSignal>;
+using Sounds = database::AlarmSettings<data::AlarmSound>;
+using Smtps = database::AlarmSettings<data::AlarmSmtp>;
+using Emails = database::AlarmSettings<data::AlarmEmail>;
+
 class AlarmStoreTest : public StoreTest {
  protected:
   template <class T>
@@ -27,52 +32,48 @@ class AlarmStoreTest : public StoreTest {
 TEST_F(AlarmStoreTest, SettingsAreCreatedChangedAndDeleted) {
   auto pulse = from<data::OutputSignal>(R"({"id": "9", "name": "pulse", "count": "1"})");
   auto other = from<data::OutputSignal>("{}");
-  ASSERT_TRUE(AlarmHelper::createOutputSignal(con, pulse));
-  ASSERT_TRUE(AlarmHelper::createOutputSignal(con, other));
-  EXPECT_TRUE(AlarmHelper::updateOutputSignal(con, from<data::OutputSignal>(R"({"id": "1", "delay": "5"})")));
-  EXPECT_TRUE(AlarmHelper::updateOutputSignal(con, from<data::OutputSignal>(R"({"id": "1"})")));
-  EXPECT_EQ(json(AlarmHelper::getOutputSignal(con, 1)),
+  ASSERT_TRUE(Signals::insert(con, pulse));
+  ASSERT_TRUE(Signals::insert(con, other));
+  EXPECT_TRUE(Signals::update(con, from<data::OutputSignal>(R"({"id": "1", "delay": "5"})")));
+  EXPECT_TRUE(Signals::update(con, from<data::OutputSignal>(R"({"id": "1"})")));
+  EXPECT_EQ(json(Signals::one(con, 1)),
             "{\"id\":\"1\",\"name\":\"pulse\",\"delay\":\"5\",\"count\":\"1\"}\n");
-  EXPECT_EQ(json(AlarmHelper::getOutputSignal(con, 3)), "");
-  EXPECT_EQ(AlarmHelper::getOutputSignals(con).size(), 2u);
+  EXPECT_EQ(json(Signals::one(con, 3)), "");
+  EXPECT_EQ(Signals::all(con).size(), 2u);
 
-  EXPECT_TRUE(AlarmHelper::deleteOutputSignal(con, {"output_signals", "2", "1' OR '1"}));
+  EXPECT_TRUE(Signals::remove(con, {"output_signals", "2", "1' OR '1"}));
   EXPECT_EQ(table("SELECT OUPSIGUID FROM T_OUPSIG"), "1");
-  ASSERT_TRUE(AlarmHelper::createOutputSignal(con, other));
+  ASSERT_TRUE(Signals::insert(con, other));
   EXPECT_EQ(other.getValueInt(data::OutputSignal::_ID), 3)
       << "an id is never given again: actions may still name it";
 }
 
 TEST_F(AlarmStoreTest, SoundsAreMeasured) {
   auto sound = from<data::AlarmSound>(R"({"data": "AQL/", "size": "99", "checksum": "99"})");
-  ASSERT_TRUE(AlarmHelper::insertAlarmSound(con, sound));
-  ASSERT_TRUE(AlarmHelper::updateAlarmSound(
-      con, from<data::AlarmSound>(R"({"id": "1", "name": "bell", "size": "5"})")));
+  ASSERT_TRUE(Sounds::insert(con, sound));
+  ASSERT_TRUE(Sounds::update(con, from<data::AlarmSound>(R"({"id": "1", "name": "bell", "size": "5"})")));
   EXPECT_EQ(table("SELECT NM, DAT = x'0102FF', SZ, CHS FROM T_ALMSNDSET"), "bell 1 3 258");
 
-  ASSERT_TRUE(AlarmHelper::insertAlarmSound(con, sound));
+  ASSERT_TRUE(Sounds::insert(con, sound));
   con->execute("UPDATE T_ALMSNDSET SET SZ = 20000000");
-  const auto sounds = AlarmHelper::getAlarmSounds(con);
+  const auto sounds = Sounds::all(con);
   ASSERT_EQ(sounds.size(), 2u);
   EXPECT_TRUE(sounds[0].isSet(data::AlarmSound::_DAT));
   EXPECT_FALSE(sounds[1].isSet(data::AlarmSound::_DAT)) << "too much for one list";
-  EXPECT_TRUE(AlarmHelper::getAlarmSound(con, 2).isSet(data::AlarmSound::_DAT));
+  EXPECT_TRUE(Sounds::one(con, 2).isSet(data::AlarmSound::_DAT));
 }
 
 TEST_F(AlarmStoreTest, MailPasswordsAreEnciphered) {
   auto smtp = from<data::AlarmSmtp>(
       R"({"name": "m", "smtp_password": "s3cret s3cret s3cret", "smtp_security": "2"})");
-  ASSERT_TRUE(AlarmHelper::insertAlarmSmtp(con, smtp) && AlarmHelper::insertAlarmSmtp(con, smtp));
-  const auto password = [&](int id) {
-    return AlarmHelper::getAlarmSmtp(con, id).getValueString(data::AlarmSmtp::_SMTPPW);
-  };
+  ASSERT_TRUE(Smtps::insert(con, smtp) && Smtps::insert(con, smtp));
+  const auto password = [&](int id) { return Smtps::one(con, id).getValueString(data::AlarmSmtp::_SMTPPW); };
   EXPECT_EQ(table("SELECT COUNT(DISTINCT SMTPPW), MIN(SMTPPW LIKE 'aes:%'), MAX(SMTPPW LIKE '%s3cret%'), "
                   "SMTPSEC FROM T_ALMSMTPSET"),
             "2 1 0 T");
-  ASSERT_TRUE(AlarmHelper::updateAlarmSmtp(con, from<data::AlarmSmtp>(R"({"id": "1", "name": "n"})")));
+  ASSERT_TRUE(Smtps::update(con, from<data::AlarmSmtp>(R"({"id": "1", "name": "n"})")));
   EXPECT_EQ(password(1), "s3cret s3cret s3cret");
-  ASSERT_TRUE(
-      AlarmHelper::updateAlarmSmtp(con, from<data::AlarmSmtp>(R"({"id": "1", "smtp_password": ""})")));
+  ASSERT_TRUE(Smtps::update(con, from<data::AlarmSmtp>(R"({"id": "1", "smtp_password": ""})")));
   EXPECT_EQ(password(1), "");
   con->execute("UPDATE T_ALMSMTPSET SET SMTPPW = 'from before'");
   EXPECT_EQ(password(2), "from before");
@@ -80,9 +81,9 @@ TEST_F(AlarmStoreTest, MailPasswordsAreEnciphered) {
 
 TEST_F(AlarmStoreTest, AnAddressIsChangedForItsOwnerOnly) {
   auto mail = from<data::AlarmEmail>(R"({"receipient": "a@b", "alarm_id": "4"})");
-  ASSERT_TRUE(AlarmHelper::insertAlarmEmail(con, mail));
+  ASSERT_TRUE(Emails::insert(con, mail));
   const auto change = [&](const std::string& json) {
-    EXPECT_TRUE(AlarmHelper::updateAlarmEmail(con, from<data::AlarmEmail>(json)));
+    EXPECT_TRUE(Emails::update(con, from<data::AlarmEmail>(json)));
     return table("SELECT ALMEMLUID, RECIPIENT, ALMUID FROM T_ALMEML");
   };
   EXPECT_EQ(change(R"({"id": "1", "receipient": "x@y", "alarm_id": "5"})"), "1 a@b 4");

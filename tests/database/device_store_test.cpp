@@ -313,9 +313,9 @@ TEST_F(DeviceGroupStoreTest, WhatALeftOutDeviceOrGroupLeaves) {
   ASSERT_EQ(DeviceStoreTest::create(20, "Gate", 2), 1);
   ASSERT_EQ(DeviceStoreTest::create(21, "Exit", 3), 1);
   EXPECT_EQ(update({2, 3}, R"({"devices":[{"id":20}]})"), 1);
-  EXPECT_EQ(DeviceGroupHelper::getDeviceIds(con, {1}), (Ids{10, 20, 21}));
+  EXPECT_EQ(DeviceHelper::getDeviceIds(con, {}, 1), (Ids{10, 11, 12, 20, 21}));
   EXPECT_EQ(update({2}, R"({"devices":[{"id":21}]})"), 1);
-  EXPECT_EQ(DeviceGroupHelper::getDeviceIds(con, {2}), (Ids{10, 21}));
+  EXPECT_EQ(DeviceHelper::getDeviceIds(con, {}, 2), (Ids{10, 11, 12, 21}));
   EXPECT_FALSE(DeviceHelper::stillExist(con, 20));
 
   // The group that stays is below one that goes.

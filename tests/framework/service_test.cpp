@@ -67,10 +67,6 @@ TEST(ServiceManager, KeepsOneServiceForEachId) {
   manager.unregisterService(9);
   EXPECT_EQ(manager.str(), "[ServiceManager] count=1");
 
-  EXPECT_TRUE(manager.restartService(1));
-  EXPECT_EQ(second->calls, (Calls{"stop", "start"}));
-  EXPECT_FALSE(manager.restartService(9));
-
   manager.unregisterService(1);
   EXPECT_EQ(manager.findService(1), nullptr);
   manager.postRequest(ServiceTask::createTask(TASK_BACKUP_DB));  // dropped

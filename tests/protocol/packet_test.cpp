@@ -103,8 +103,7 @@ TEST(Packet, ReadsAndDropsNoMoreThanItHolds) {
   EXPECT_FALSE(frame->consume(7));
   EXPECT_TRUE(frame->consume(4));
   EXPECT_EQ(frame->seek(), 0u);
-  frame->rewind();
-  EXPECT_EQ(hex(frame->read(2)), "0405");
+  EXPECT_EQ(hex(frame->payload()), "0405");
   EXPECT_EQ(frame->getUInt32(QX2_PAYLOAD), 2u);
   EXPECT_EQ(hex(packet::createPartialPacket(frame, 1)->payload()), "04");
   EXPECT_EQ(packet::createPartialPacket(frame, 9)->payload().size(), 2u);

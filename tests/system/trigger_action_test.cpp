@@ -38,7 +38,7 @@ class TriggerActionTest : public SiteTest {
         R"({"smtp_server_addr": "localhost", "smtp_username": "u", "smtp_password": "p", "smtp_sender": "door@site"})"));
     smtp.setValue(data::AlarmSmtp::_SMTPSRVPT, port);
     smtp.setValue(data::AlarmSmtp::_SMTPSEC, security);
-    ASSERT_TRUE(database::AlarmHelper::insertAlarmSmtp(connection(), smtp));
+    ASSERT_TRUE(database::AlarmSettings<data::AlarmSmtp>::insert(connection(), smtp));
   }
 
   const std::shared_ptr<Relays> relays_ = std::make_shared<Relays>();

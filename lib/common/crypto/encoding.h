@@ -16,7 +16,7 @@ std::string base64_decode_fixed_len(std::string_view text, std::size_t size);
 
 std::string convertByteToChar(std::string_view bytes);  // lower-case hex digits
 
-// Leaves out zero bytes, as every stored key token was read so far.
+// Leaves out zero bytes: the keys of what is stored depend on it.
 std::string convertCharToByte(std::string_view hex);
 
 std::string sha256(std::string_view bytes);  // 32 bytes

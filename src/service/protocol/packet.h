@@ -67,7 +67,6 @@ class packet {
   // The next bytes of the payload; empty when there are fewer.
   std::string_view read(std::size_t size);
   std::size_t seek() const { return payload().size() - position_; }  // bytes not read yet
-  void rewind() { position_ = 0; }
 
   // Appends to the payload and returns how much.
   std::size_t write(std::string_view bytes);

@@ -14,7 +14,7 @@ using data::AlarmAction;
 using data::AlarmMessage;
 using data::AlarmSmtp;
 using data::OutputSignal;
-using database::AlarmHelper;
+using database::AlarmSettings;
 
 namespace {
 
@@ -40,9 +40,10 @@ ptree outputOf(AlarmAction& action) {
 // without one of its own, the action takes the first.
 AlarmSmtp smtpOf(AlarmAction& action) {
   database::Connection* const connection = database::connection();
-  AlarmSmtp smtp = AlarmHelper::getAlarmSmtp(connection, action.getAlarmSmtp().getValueInt(AlarmSmtp::_ID));
+  AlarmSmtp smtp =
+      AlarmSettings<AlarmSmtp>::one(connection, action.getAlarmSmtp().getValueInt(AlarmSmtp::_ID));
   if (smtp.isSet(AlarmSmtp::_ID)) return smtp;
-  const std::vector<AlarmSmtp> all = AlarmHelper::getAlarmSmtps(connection);
+  const std::vector<AlarmSmtp> all = AlarmSettings<AlarmSmtp>::all(connection);
   return all.empty() ? AlarmSmtp() : all.front();
 }
 
