@@ -24,6 +24,8 @@
 //     return fields;
 //   }
 //
+// An entity's enum begins with its id, by which others refer to it.
+//
 // What no table can say (a rule between two fields, a derived key) is written in the entity itself, in
 // check(), written() or an override of load and save.
 
@@ -52,6 +54,8 @@ enum QX_DB_DATATYPE {
   Reference,     // the referenced entity; its id
   Relation,      // entities that the store keeps in tables of their own
 };
+
+constexpr int entityId = 0;  // the first number of every entity's enum
 
 enum Rule : unsigned {
   Short = 1,    // also in the short form
@@ -300,14 +304,14 @@ void setPartId(T& held, const Value& id) {
   if (std::holds_alternative<std::monostate>(id))
     held = T();
   else
-    entityIn(held).setValue(0, id);
+    entityIn(held).setValue(entityId, id);
 }
 template <class T>
 void setPartId(std::vector<T>&, const Value&) {}
 template <class T>
 Value getPartId(const T& held) {
   const auto* const entity = heldBy(held);
-  return entity ? entity->getValue(0) : Value();
+  return entity ? entity->getValue(entityId) : Value();
 }
 template <class T>
 Value getPartId(const std::vector<T>&) {

@@ -73,7 +73,7 @@ class EntitiesById {
 template <class T>
 std::vector<std::int64_t> idsOf(const std::vector<std::shared_ptr<T>>& entities) {
   std::vector<std::int64_t> ids;
-  for (const auto& entity : entities) ids.push_back(entity->getValueInt(0));
+  for (const auto& entity : entities) ids.push_back(entity->getValueInt(data::entityId));
   return ids;
 }
 

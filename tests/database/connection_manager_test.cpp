@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "database/schema_maintainer.h"
 #include "database/statement.h"
 #include "support/scratch.h"
 
@@ -16,7 +17,7 @@ TEST(ConnectionManager, MakesTheDatabaseAndGivesEachThreadItsOwnConnection) {
   manager.init(ConnectionManager::sqlite, folder / "new/folder/site.db", "");
 
   Connection* const mine = manager.connection();
-  EXPECT_EQ((Statement(mine) << "SELECT VAL FROM T_SYSCFG WHERE SYSCFGUID = 1000").value<int>(), 23);
+  EXPECT_FALSE(SchemaMaintainer(mine).isOutOfDate());
   EXPECT_EQ(manager.connection(), mine);
   Connection* other = nullptr;
   std::thread([&] { other = manager.connection(); }).join();

@@ -39,17 +39,18 @@ class SchemaTest : public testing::Test {
   }
 
   using Texts = std::vector<std::string>;
+  const int newest = upgrades().back().version;
   ScratchFolder folder;
 };
 
 TEST_F(SchemaTest, EveryVersionEndsLikeANewDatabase) {
   Texts expected;
-  for (int version = 0; version < 23; ++version) {
+  for (int version = 0; version < newest; ++version) {
     const auto connection = make(version);
     SchemaMaintainer maintainer(connection.get());
     EXPECT_TRUE(maintainer.isOutOfDate());
     ASSERT_TRUE(maintainer.update()) << version;
-    EXPECT_EQ(maintainer.getCurrentVersion(), 23);
+    EXPECT_EQ(maintainer.getCurrentVersion(), newest);
     EXPECT_FALSE(maintainer.isOutOfDate());
     EXPECT_EQ(list(*connection, "PRAGMA integrity_check"), Texts{"ok"});
     EXPECT_EQ(list(*connection, "PRAGMA foreign_key_check"), Texts{});
@@ -63,7 +64,7 @@ TEST_F(SchemaTest, EveryVersionEndsLikeANewDatabase) {
 
 TEST_F(SchemaTest, FailedUpgradeChangesNothing) {
   const auto connection = make(20);
-  connection->execute("ALTER TABLE T_ACSGRUSS RENAME TO ELSEWHERE");  // upgrade 23 needs it
+  connection->execute("ALTER TABLE T_ACSGRUSS RENAME TO ELSEWHERE");  // a later upgrade needs it
   const Texts before = definitions(*connection);
   SchemaMaintainer maintainer(connection.get());
   EXPECT_FALSE(maintainer.update());
@@ -74,7 +75,7 @@ TEST_F(SchemaTest, FailedUpgradeChangesNothing) {
 
   connection->execute("ALTER TABLE ELSEWHERE RENAME TO T_ACSGRUSS");
   EXPECT_TRUE(maintainer.update());
-  EXPECT_EQ(maintainer.getCurrentVersion(), 23);
+  EXPECT_EQ(maintainer.getCurrentVersion(), newest);
 }
 
 TEST_F(SchemaTest, DamagedSchemaFileLeavesNoTables) {

@@ -11,7 +11,7 @@
 
 #include "common/json_file.h"
 #include "database/connection.h"
-#include "database/sys_helper.h"
+#include "database/schema_maintainer.h"
 #include "support/running_server.h"
 
 namespace {
@@ -29,10 +29,10 @@ void useDatabase(const RunningServer& server, const std::string& path, bool encr
   quorvex::writeJsonFile(server.path("system.conf"), settings);
 }
 
-// "" when the key is not the database's.
-std::string versionOf(const std::string& database, const std::string& key = "") {
+// False when the key is not the database's.
+bool isReady(const std::string& database, const std::string& key = "") {
   quorvex::database::Connection connection(database, key, true, false);
-  return connection.open() ? quorvex::database::SysHelper::getSysItem(&connection, 1000) : "";
+  return connection.open() && !quorvex::database::SchemaMaintainer(&connection).isOutOfDate();
 }
 
 TEST(Process, RunsInItsOwnFolderAndMakesWhatItLacks) {
@@ -45,7 +45,7 @@ TEST(Process, RunsInItsOwnFolderAndMakesWhatItLacks) {
 
   for (const char* file : {"system.conf", "log.conf", "user_csv_option.conf"})
     EXPECT_NO_THROW(quorvex::readJsonFile(server.path(file)));
-  EXPECT_EQ(versionOf(server.path("db/quorvex2.db")), "23");
+  EXPECT_TRUE(isReady(server.path("db/quorvex2.db")));
   EXPECT_TRUE(fs::is_empty(server.path("elsewhere")));
   EXPECT_EQ(server.told(), "");
   EXPECT_THAT(
@@ -125,8 +125,8 @@ TEST(Process, EnciphersTheDatabaseUnderAKeyOfItsOwn) {
   EXPECT_EQ(fs::status(server.path("database.key")).permissions(),
             fs::perms::owner_read | fs::perms::owner_write);
   const std::string digits = server.read("database.key").substr(0, 64);
-  EXPECT_EQ(versionOf(server.path("db/quorvex2.db"), "x'" + digits + "'"), "23");
-  EXPECT_EQ(versionOf(server.path("db/quorvex2.db")), "");
+  EXPECT_TRUE(isReady(server.path("db/quorvex2.db"), "x'" + digits + "'"));
+  EXPECT_FALSE(isReady(server.path("db/quorvex2.db")));
 
   fs::remove(server.path("database.key"));
   server.start();
