@@ -15,13 +15,14 @@ class AccessGroupHelper {
   using Orders = std::vector<data::SortOrder>;
 
   // Writes the new id into the group. Throws 65637 when a user would be in more than 16 groups.
-  static bool createAccessGroup(Connection* connection, data::AccessGroup& group);
+  [[nodiscard]] static bool createAccessGroup(Connection* connection, data::AccessGroup& group);
   // Changes what is set and throws as above. Lists that are set take the place of the stored ones.
-  static bool updateAccessGroups(Connection* connection, const Ids& ids, data::AccessGroup group);
+  [[nodiscard]] static bool updateAccessGroups(Connection* connection, const Ids& ids,
+                                               data::AccessGroup group);
   // Gives groups a new version, so that the terminals are sent their members again.
-  static bool updateModified(Connection* connection, const Ids& ids);
-  static bool deleteAccessGroup(Connection* connection, const Ids& ids);
-  static bool deleteAllAccessGroup(Connection* connection);
+  [[nodiscard]] static bool updateModified(Connection* connection, const Ids& ids);
+  [[nodiscard]] static bool deleteAccessGroup(Connection* connection, const Ids& ids);
+  [[nodiscard]] static bool deleteAllAccessGroup(Connection* connection);
 
   // For stores that change users. Where terminals are not sent users (Configuration::sendsUsers()), they are
   // told with each access group who is in it. Then groups that a user joins or leaves have changed as well:
@@ -30,7 +31,7 @@ class AccessGroupHelper {
   //   ... && AccessGroupHelper::membersChanged(connection, users, before);
   using Members = std::vector<std::pair<std::int64_t, std::int64_t>>;  // access group and user, in order
   static Members membersAmong(Connection* connection, const Ids& users);
-  static bool membersChanged(Connection* connection, const Ids& users, const Members& before);
+  [[nodiscard]] static bool membersChanged(Connection* connection, const Ids& users, const Members& before);
 
   // Terms are LIKE patterns, one of which must be found in the name or description of the group, of one of
   // its access levels, or of their schedules, door groups or doors. A limit of 0 means all groups.

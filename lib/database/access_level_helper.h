@@ -15,20 +15,22 @@ class AccessLevelHelper {
   using Orders = std::vector<data::SortOrder>;
 
   // Writes the new ids into the level and its items.
-  static bool createAccessLevel(Connection* connection, data::AccessLevel& level);
+  [[nodiscard]] static bool createAccessLevel(Connection* connection, data::AccessLevel& level);
   // Changes what is set. Items that are set take the place of the stored ones.
-  static bool updateAccessLevels(Connection* connection, const Ids& ids, data::AccessLevel level);
-  static bool deleteAccessLevel(Connection* connection, const Ids& ids);  // also from the access groups
-  static bool deleteAllAccessLevel(Connection* connection);
+  [[nodiscard]] static bool updateAccessLevels(Connection* connection, const Ids& ids,
+                                               data::AccessLevel level);
+  // Also from the access groups.
+  [[nodiscard]] static bool deleteAccessLevel(Connection* connection, const Ids& ids);
+  [[nodiscard]] static bool deleteAllAccessLevel(Connection* connection);
 
   // For the store of doors. Takes deleted doors out of the items, and away the items that are left without
   // one.
-  static bool deleteAccessLevelDoor(Connection* connection, const Ids& doors);
+  [[nodiscard]] static bool deleteAccessLevelDoor(Connection* connection, const Ids& doors);
   // Doors have come into these groups or left them.
-  static bool doorGroupsChanged(Connection* connection, const Ids& doorGroups);
+  [[nodiscard]] static bool doorGroupsChanged(Connection* connection, const Ids& doorGroups);
   // Other terminals serve these doors now, or none. They may know only their own doors of a level
   // (keepServedDoors).
-  static bool doorsMoved(Connection* connection, const Ids& doors);
+  [[nodiscard]] static bool doorsMoved(Connection* connection, const Ids& doors);
 
   // Terms are LIKE patterns, of which name or description must match one. A limit of 0 means all levels.
   static std::vector<data::AccessLevelPtr> getAccessLevels(Connection* connection, const Terms& terms,

@@ -12,9 +12,9 @@ class AlarmSettings {
  public:
   using Ids = std::vector<std::string>;
 
-  static bool insert(Connection* connection, T& setting);  // writes its new id into it
-  static bool update(Connection* connection, T setting);   // what is set
-  static bool remove(Connection* connection, const Ids& ids);
+  [[nodiscard]] static bool insert(Connection* connection, T& setting);  // writes its new id into it
+  [[nodiscard]] static bool update(Connection* connection, T setting);   // what is set
+  [[nodiscard]] static bool remove(Connection* connection, const Ids& ids);
   static std::vector<T> all(Connection* connection);      // by id
   static T one(Connection* connection, std::int64_t id);  // nothing is set when there is none
 };
@@ -26,10 +26,12 @@ class AlarmHelper {
   using Terms = std::vector<std::string>;
 
   // A set comes with the names of all that it refers to, as far as that still exists.
-  static bool insertAlarmSet(Connection* connection, data::AlarmSet& set);  // writes both new ids into it
+
+  // Writes both new ids into the set.
+  [[nodiscard]] static bool insertAlarmSet(Connection* connection, data::AlarmSet& set);
   // Changes what is set, lists as a whole. A set that does not exist is no failure.
-  static bool updateAlarmSet(Connection* connection, data::AlarmSet set);
-  static bool deleteAlarmSet(Connection* connection, const std::vector<std::string>& ids);
+  [[nodiscard]] static bool updateAlarmSet(Connection* connection, data::AlarmSet set);
+  [[nodiscard]] static bool deleteAlarmSet(Connection* connection, const std::vector<std::string>& ids);
   static data::AlarmSetPtr getAlarmSet(Connection* connection, std::int64_t id);  // null when there is none
   // Each term must be found in the name of the set, of its action or of its schedule. A limit of 0 means all.
   // Of sounds these have the names alone.

@@ -10,16 +10,18 @@ namespace quorvex::database {
 class AuditHelper {
  public:
   // Log-on and log-off of one session bear the same digest of its id. The id itself is a secret.
-  static bool createLogOn(Connection* connection, const std::string& userId, const std::string& sessionId);
-  static bool createLogOff(Connection* connection, const std::string& userId, const std::string& sessionId);
+  [[nodiscard]] static bool createLogOn(Connection* connection, const std::string& userId,
+                                        const std::string& sessionId);
+  [[nodiscard]] static bool createLogOff(Connection* connection, const std::string& userId,
+                                         const std::string& sessionId);
 
   enum Change : char { Created = 'C', Updated = 'U', Deleted = 'D' };
   // What happened to things of the kind `target`. `ids` stands as it came from the browser.
-  static bool create(Connection* connection, const std::string& userId, Change change,
-                     const std::string& target, const std::string& ids);
+  [[nodiscard]] static bool create(Connection* connection, const std::string& userId, Change change,
+                                   const std::string& target, const std::string& ids);
   // The same with the request's body, whose root key is the target. The names below it are recorded too.
-  static bool create(Connection* connection, const std::string& userId, Change change, const std::string& ids,
-                     const ptree& body);
+  [[nodiscard]] static bool create(Connection* connection, const std::string& userId, Change change,
+                                   const std::string& ids, const ptree& body);
 };
 
 }  // namespace quorvex::database

@@ -9,11 +9,11 @@ namespace quorvex::database {
 
 // Gives the card to the user in his lowest free slot, with a row in the issue history. A card that somebody
 // has stays where it is, and one that there is not is given to nobody.
-bool assignCard(Connection* connection, const data::Card& card, std::int64_t uid);
+[[nodiscard]] bool assignCard(Connection* connection, const data::Card& card, std::int64_t uid);
 
 // Takes all cards but those in `keep` from the users and cancels their issues.
-bool releaseCards(Connection* connection, const std::vector<std::int64_t>& uids,
-                  const std::vector<std::int64_t>& keep = {}, const std::string& reason = "");
+[[nodiscard]] bool releaseCards(Connection* connection, const std::vector<std::int64_t>& uids,
+                                const std::vector<std::int64_t>& keep = {}, const std::string& reason = "");
 
 // A query for cards begins with this and goes on with its WHERE; cardOf() reads its rows. Names: C the card,
 // UC its assignment, U its holder, CT its type.

@@ -17,13 +17,15 @@ class CardHelper {
   // Writes the new id into the card, and gives the card to its user when it names one. Throws
   //   a DataException 131095 without a card number, 65651 for one that is taken,
   //   65638 for a CSN Wiegand card without a format.
-  static bool createCard(Connection* connection, data::Card& card, const std::string& operatorId);
+  [[nodiscard]] static bool createCard(Connection* connection, data::Card& card,
+                                       const std::string& operatorId);
   // One card of an import: whose number is known to be new, and which is given to nobody yet.
-  static bool createBulkCard(Connection* connection, data::Card& card);
+  [[nodiscard]] static bool createBulkCard(Connection* connection, data::Card& card);
   // Whether there is a card with this number. Writes its id into the card, or 0.
   static bool isExistCard(Connection* connection, data::Card& card);
-  static bool deleteCards(Connection* connection, const Ids& ids, const std::string& operatorId);
-  static bool deleteAllCards(Connection* connection, const std::string& operatorId);
+  [[nodiscard]] static bool deleteCards(Connection* connection, const Ids& ids,
+                                        const std::string& operatorId);
+  [[nodiscard]] static bool deleteAllCards(Connection* connection, const std::string& operatorId);
 
   enum : int { _ANY_STATUS = 99 };
   // Terms are LIKE patterns, each of which must be found in the card's number, the name or user id of its
@@ -35,9 +37,9 @@ class CardHelper {
                                                                  const std::string& userId);
 
   // Every change of the blacklist makes all terminals take it anew. False for a card that is on it already.
-  static bool createBlacklist(Connection* connection, const data::BlackList& entry);
-  static bool deleteBlacklists(Connection* connection, const Ids& cards);
-  static bool deleteAllBlacklists(Connection* connection);
+  [[nodiscard]] static bool createBlacklist(Connection* connection, const data::BlackList& entry);
+  [[nodiscard]] static bool deleteBlacklists(Connection* connection, const Ids& cards);
+  [[nodiscard]] static bool deleteAllBlacklists(Connection* connection);
   // One of the terms must be found in the card's number or the name or user id of its holder.
   static std::vector<data::BlackList> getBlacklists(Connection* connection, const Terms& terms,
                                                     unsigned offset, unsigned limit, int& total);

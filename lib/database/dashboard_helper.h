@@ -10,7 +10,8 @@ class DashboardHelper {
  public:
   static data::QuorvexStatistic getQuorvexStatistic(Connection* connection);
 
-  static bool InsertNotice(Connection* connection, const std::string& name, const std::string& description);
+  [[nodiscard]] static bool InsertNotice(Connection* connection, const std::string& name,
+                                         const std::string& description);
   static bool isNoticeDuplicated(Connection* connection, const std::string& name,
                                  const std::string& description);
   // The newest first. Terms are LIKE patterns, which must all be found. A limit of 0 asks for all notices.

@@ -27,4 +27,9 @@ class DatabaseException : public std::exception {
   std::string details_;
 };
 
+// For a change without which nothing may go on: throws 800 when it is not stored.
+inline void requireStored(bool stored) {
+  if (!stored) throw DatabaseException(800);
+}
+
 }  // namespace quorvex::database

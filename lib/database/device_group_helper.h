@@ -12,15 +12,15 @@ class DeviceGroupHelper {
   using Terms = std::vector<std::string>;
 
   // Writes the new id into the group. False without a parent; throws 65645 for a name that is taken.
-  static bool create(Connection* connection, data::DeviceGroup& group);
+  [[nodiscard]] static bool create(Connection* connection, data::DeviceGroup& group);
   // Changes what is set. A list of devices or child groups takes the place of the stored one: what it leaves
   // out is deleted, what it names moves here. Such a list is for one group, but an empty one does for
   // several. Throws 65645 for a name that is taken, and 65706 for a group that would be below itself.
-  static bool update(Connection* connection, const Ids& ids, data::DeviceGroup values);
+  [[nodiscard]] static bool update(Connection* connection, const Ids& ids, data::DeviceGroup values);
 
   // Deletes the groups with all groups and devices below them. The root itself stays.
-  static bool remove(Connection* connection, const Ids& ids);
-  static bool deleteAllDeviceGroups(Connection* connection);
+  [[nodiscard]] static bool remove(Connection* connection, const Ids& ids);
+  [[nodiscard]] static bool deleteAllDeviceGroups(Connection* connection);
 
   static bool stillExist(Connection* connection, std::int64_t id);
   // Groups of which name or description match one of the terms (LIKE patterns). Parent 0 means any, a limit

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "data/device.h"
 #include "data/device_type.h"
 #include "data/query.h"
@@ -22,23 +24,24 @@ class DeviceHelper {
   // either a group or a master. Throws
   //   65663 when the device is registered already, 65664 when another one has its name,
   //   65665 for a value or a slave that the database refuses, 65661 as below.
-  static bool createDevice(Connection* connection, data::Device device);
+  [[nodiscard]] static bool createDevice(Connection* connection, data::Device device);
   // Changes what is set in `values`. A list that is set takes the place of the stored one, and slaves that it
   // leaves out are deleted. False for a name that is in use, for one name or list of slaves for several
   // devices, and for an operator who doesn't exist. Trigger actions are for one device only. Throws 65661 for
   // one that asks for what its devices do not have. Terminals still have to take what an edit sets; what they
   // say of themselves is none.
-  static bool updateDevice(Connection* connection, const Ids& ids, data::Device values, bool edit = true);
+  [[nodiscard]] static bool updateDevice(Connection* connection, const Ids& ids, data::Device values,
+                                         bool edit = true);
 
   // What operators delete, with its slaves, leaves the doors too.
-  static bool removeDevices(Connection* connection, const Ids& ids);
-  static bool deleteAllDevices(Connection* connection);
+  [[nodiscard]] static bool removeDevices(Connection* connection, const Ids& ids);
+  [[nodiscard]] static bool deleteAllDevices(Connection* connection);
   // What terminals lose by themselves keeps its place at the doors for when it is registered again.
-  static bool deleteDevice(Connection* connection, const Ids& ids);  // with their slaves
+  [[nodiscard]] static bool deleteDevice(Connection* connection, const Ids& ids);  // with their slaves
   // What a terminal is after its reset: without a master or a wireless network, and waiting for the server.
-  static bool resetDevices(Connection* connection, const Ids& ids);
+  [[nodiscard]] static bool resetDevices(Connection* connection, const Ids& ids);
   // Deletes these devices and their slaves, without any reset.
-  static bool softDelete(Connection* connection, const Ids& ids);
+  [[nodiscard]] static bool softDelete(Connection* connection, const Ids& ids);
 
   // One live device with all its settings, or null.
   static data::DevicePtr getDevice(Connection* connection, std::uint32_t id);
@@ -67,11 +70,14 @@ class DeviceHelper {
 
   // 0 not connected, 1 connected, 2 connected with data still to be sent. A device that is not connected gets
   // status 2 by force only.
-  static bool updateDeviceStatus(Connection* connection, std::uint32_t id, int status, bool force = false);
-  static bool setDeviceDoorStatus(Connection* connection, int status);  // of all devices and doors
+  [[nodiscard]] static bool updateDeviceStatus(Connection* connection, std::uint32_t id, int status,
+                                               bool force = false);
+  static std::map<std::uint32_t, int> getDeviceStatuses(Connection* connection);
+  // Of all devices and doors.
+  [[nodiscard]] static bool setDeviceDoorStatus(Connection* connection, int status);
   // 0 until the device has taken all data once, then the number of its updates.
-  static bool setUpdateCount(Connection* connection, std::uint32_t id, int count);
-  static bool updateFingerprintFormat(Connection* connection, int format);  // of all devices
+  [[nodiscard]] static bool setUpdateCount(Connection* connection, std::uint32_t id, int count);
+  [[nodiscard]] static bool updateFingerprintFormat(Connection* connection, int format);  // of all devices
 
   static std::vector<data::DeviceTypePtr> getDeviceTypes(Connection* connection);
   static data::DeviceTypePtr getDeviceType(Connection* connection, std::uint32_t id);  // never null

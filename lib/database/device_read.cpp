@@ -129,6 +129,14 @@ DeviceHelper::Ids DeviceHelper::getAllParentDeviceIds(Connection* connection) {
   return idsOf(connection, " AND PARENTDEVID IS NULL", noMaster);
 }
 
+std::map<std::uint32_t, int> DeviceHelper::getDeviceStatuses(Connection* connection) {
+  std::map<std::uint32_t, int> statuses;
+  Statement devices(connection);
+  devices << "SELECT DEVID, STA FROM T_DEV WHERE DEL = 'N'";
+  devices.each([&](const Row& row) { statuses[row.get<std::uint32_t>(0)] = row.get<int>(1); });
+  return statuses;
+}
+
 bool DeviceHelper::stillExist(Connection* connection, std::uint32_t id) {
   Statement device(connection);
   device << "SELECT 1 FROM T_DEV WHERE DEL = 'N' AND DEVID = " << id;

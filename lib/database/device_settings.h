@@ -12,8 +12,8 @@ extern const Sql deviceSummaries;
 // The settings of devices that are lists, each in a table of its own.
 
 // Puts the lists that are set in `values` in the place of the device's own.
-bool replaceSettings(Connection* connection, std::uint32_t device, data::Device& values);
-bool clearSettings(Connection* connection, std::uint32_t device);
+[[nodiscard]] bool replaceSettings(Connection* connection, std::uint32_t device, data::Device& values);
+[[nodiscard]] bool clearSettings(Connection* connection, std::uint32_t device);
 
 void readSettings(Connection* connection, const std::vector<std::int64_t>& ids,
                   const EntitiesById<data::Device>& devices);

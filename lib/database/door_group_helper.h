@@ -12,12 +12,14 @@ class DoorGroupHelper {
   using Terms = std::vector<std::string>;
 
   // Writes the new id into the group. False without a live parent; throws 65653 for the name of a sibling.
-  static bool createDoorGroup(Connection* connection, data::DoorGroup& group);
+  [[nodiscard]] static bool createDoorGroup(Connection* connection, data::DoorGroup& group);
   // Changes what is set and throws as above, or 65638 when a group would be below itself.
-  static bool updateDoorGroups(Connection* connection, const Ids& ids, data::DoorGroup values);
+  [[nodiscard]] static bool updateDoorGroups(Connection* connection, const Ids& ids, data::DoorGroup values);
   // With all groups and doors below them.
-  static bool deleteDoorGroups(Connection* connection, const Ids& ids);
-  static bool deleteAllDoorGroups(Connection* connection) { return deleteDoorGroups(connection, {1}); }
+  [[nodiscard]] static bool deleteDoorGroups(Connection* connection, const Ids& ids);
+  [[nodiscard]] static bool deleteAllDoorGroups(Connection* connection) {
+    return deleteDoorGroups(connection, {1});
+  }
 
   static bool stillExist(Connection* connection, std::int64_t id);
   // The group with all groups and doors below it. Null when there is none.

@@ -25,18 +25,18 @@ class DoorHelper {
   //   131096 without a door group, 65654 for an unknown one, 65638 without a relay,
   //   65657 for devices on several RS-485 lines, 65655 for an entry or exit device of another door,
   //   65652 for the name of another door of the group.
-  static bool createDoor(Connection* connection, data::Door& door);
+  [[nodiscard]] static bool createDoor(Connection* connection, data::Door& door);
   // Changes what is set, lists included, and throws as above. A terminal that loses a door is told so. Throws
   // 65644 when a door would be left without a master terminal, and 65638 when it would lose its relay.
-  static bool updateDoors(Connection* connection, const Ids& ids, data::Door values);
-  static bool deleteDoors(Connection* connection, const Ids& ids);
+  [[nodiscard]] static bool updateDoors(Connection* connection, const Ids& ids, data::Door values);
+  [[nodiscard]] static bool deleteDoors(Connection* connection, const Ids& ids);
 
   // For the store of devices, before it hangs these on another RS-485 line, deletes them or brings them back:
   // their terminals must forget their doors, and those that serve them afterwards are sent them. Doors that
   // stay where they are, by another reader, are only sent anew.
-  static bool devicesMove(Connection* connection, const Devices& devices);
+  [[nodiscard]] static bool devicesMove(Connection* connection, const Devices& devices);
   // The same for devices that go for good. Takes them out of all doors and their trigger actions.
-  static bool deleteDeviceInDoors(Connection* connection, const Devices& devices);
+  [[nodiscard]] static bool deleteDeviceInDoors(Connection* connection, const Devices& devices);
   // The names of their doors that have devices on several lines since such a move, and do not work until
   // they are edited: only who knows the wires can say which relay opens them now.
   static std::vector<std::string> getTornDoors(Connection* connection, const Devices& devices);
@@ -53,7 +53,7 @@ class DoorHelper {
   static std::vector<data::DoorPtr> read(Connection* connection, const Ids& ids);
 
   // Sets and clears bits of the status in one step, since several threads do so.
-  static bool updateDoorStatus(Connection* connection, std::int64_t id, int set, int clear = 0);
+  [[nodiscard]] static bool updateDoorStatus(Connection* connection, std::int64_t id, int set, int clear = 0);
 
   // The terminals that serve the doors: the master of the RS-485 line of their entry and exit devices, or the
   // device itself. A door with none or several is left out, or throws 65644 when it is the only one asked

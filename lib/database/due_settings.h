@@ -28,16 +28,17 @@ std::vector<std::uint32_t> getDevicesWithDueSettings(Connection* connection, std
 
 // For all stores that change settings of devices, inside their transactions. The condition says which ones,
 // and the fields are each followed by a blank.
-bool addDueSettings(Connection* connection, const Statement& condition, int blocks,
-                    const std::string& fields);
+[[nodiscard]] bool addDueSettings(Connection* connection, const Statement& condition, int blocks,
+                                  const std::string& fields);
 // The same for what is set in `values`: before an edit, and after a registration.
-bool addEditedSettings(Connection* connection, std::uint32_t device, const data::Device& values);
-bool addFirstSettings(Connection* connection, std::uint32_t device, const data::Device& values);
+[[nodiscard]] bool addEditedSettings(Connection* connection, std::uint32_t device,
+                                     const data::Device& values);
+[[nodiscard]] bool addFirstSettings(Connection* connection, std::uint32_t device, const data::Device& values);
 
-bool removeDueSettings(Connection* connection, std::uint32_t device, std::uint32_t blocks,
-                       std::int64_t edits);
+[[nodiscard]] bool removeDueSettings(Connection* connection, std::uint32_t device, std::uint32_t blocks,
+                                     std::int64_t edits);
 
 // Stores what the terminal says of itself. Values that the site refuses are left out.
-bool storeOwnSettings(Connection* connection, std::uint32_t device, data::Device values);
+[[nodiscard]] bool storeOwnSettings(Connection* connection, std::uint32_t device, data::Device values);
 
 }  // namespace quorvex::database

@@ -103,7 +103,8 @@ class Columns {
   Columns& deletion(const char* table);  // which is a change too
 
   enum Duplicates { RefuseDuplicates, SkipDuplicates };
-  bool insert(Connection* connection, const char* table, Duplicates duplicates = RefuseDuplicates) const;
+  [[nodiscard]] bool insert(Connection* connection, const char* table,
+                            Duplicates duplicates = RefuseDuplicates) const;
 
   friend Statement& operator<<(Statement& statement, const Columns& columns);
 

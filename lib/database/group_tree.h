@@ -26,6 +26,6 @@ std::optional<std::string> duplicatedName(Connection* connection, const GroupTre
                                           const std::vector<std::int64_t>& ids);
 
 // Sets every group's depth anew, after any move.
-bool recomputeDepths(Connection* connection, const GroupTree& tree);
+[[nodiscard]] bool recomputeDepths(Connection* connection, const GroupTree& tree);
 
 }  // namespace quorvex::database

@@ -12,11 +12,11 @@ class HolidayGroupHelper {
   using Terms = std::vector<std::string>;
 
   // Writes the new ids into the group and its holidays.
-  static bool createHolidayGroup(Connection* connection, data::HolidayGroup& group);
+  [[nodiscard]] static bool createHolidayGroup(Connection* connection, data::HolidayGroup& group);
   // Changes what is set in the group that it names. Holidays that are set take the place of the stored ones.
-  static bool updateHolidayGroup(Connection* connection, data::HolidayGroup& group);
-  static bool deleteHolidayGroup(Connection* connection, const Ids& ids);
-  static bool deleteAllHolidayGroups(Connection* connection);
+  [[nodiscard]] static bool updateHolidayGroup(Connection* connection, data::HolidayGroup& group);
+  [[nodiscard]] static bool deleteHolidayGroup(Connection* connection, const Ids& ids);
+  [[nodiscard]] static bool deleteAllHolidayGroups(Connection* connection);
 
   static bool stillExist(Connection* connection, std::int64_t id);
   static data::HolidayGroupPtr getHolidayGroup(Connection* connection, std::int64_t id);  // null: none

@@ -22,9 +22,9 @@ class HolidayHelper {
   }
 
   // Gives the holiday the next number.
-  static bool createHoliday(Connection* connection, std::int64_t group, data::Holiday& holiday);
-  static bool deleteHoliday(Connection* connection, std::int64_t group, const Ids& ids);
-  static bool deleteAllHolidays(Connection* connection, std::int64_t group);
+  [[nodiscard]] static bool createHoliday(Connection* connection, std::int64_t group, data::Holiday& holiday);
+  [[nodiscard]] static bool deleteHoliday(Connection* connection, std::int64_t group, const Ids& ids);
+  [[nodiscard]] static bool deleteAllHolidays(Connection* connection, std::int64_t group);
 };
 
 }  // namespace quorvex::database

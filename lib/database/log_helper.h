@@ -30,7 +30,7 @@ class LogHelper {
   static std::uint32_t getLastLogIndex(Connection* connection, std::uint32_t device);
 
   // Lets the next upload begin at the start.
-  static bool forgetLastLogIndex(Connection* connection, std::uint32_t device);
+  [[nodiscard]] static bool forgetLastLogIndex(Connection* connection, std::uint32_t device);
 
   // What a terminal reports, as a record (QX2Event). It speaks for itself and its slaves: what it says of
   // other terminals counts as its own.
@@ -40,15 +40,16 @@ class LogHelper {
 
   // Stores the records, one after the other, that a terminal has uploaded. False or an exception: none of
   // them is stored.
-  static bool insertBulkEventLog(Connection* connection, std::uint32_t device, std::string_view records);
+  [[nodiscard]] static bool insertBulkEventLog(Connection* connection, std::uint32_t device,
+                                               std::string_view records);
 
   // What there is to say of a live event, stored or not.
   static LiveEvent describe(Connection* connection, const QX2Event& record);
   // Stores the record of a live event, with the picture that the event has, and gives the event its id. The
   // next upload goes on behind it unless something may be missing before it. False or an exception: nothing
   // is stored.
-  static bool insertEvent(Connection* connection, std::uint32_t device, const QX2Event& record,
-                          data::LogEvent& event);
+  [[nodiscard]] static bool insertEvent(Connection* connection, std::uint32_t device, const QX2Event& record,
+                                        data::LogEvent& event);
 
   // The live doors that a device, or else one of its slaves, has to do with.
   static Ids getDoorsOfDevice(Connection* connection, std::uint32_t device);
@@ -67,7 +68,7 @@ class LogHelper {
   static std::vector<data::AlertPtr> getAlerts(Connection* connection, const data::Query& query, int& total);
 
   // Acknowledges an alert, known by its event's id and time. Throws 65638 when there is no such month.
-  static bool updateAlert(Connection* connection, data::Alert& alert);
+  [[nodiscard]] static bool updateAlert(Connection* connection, data::Alert& alert);
 
   // Moves the months before the last `months` whole ones into the archive, where everything finds them as
   // before. Takes its time, so that others can write meanwhile; what a stop or a crash leaves undone is gone
@@ -85,7 +86,7 @@ class LogHelper {
   static std::vector<data::EventTypePtr> getEventTypes(Connection* connection);
   static bool isExistEventType(Connection* connection, int code);
   // Changes whether the type raises alerts and what they say, as far as that is set, if it can raise any.
-  static bool UpdateEventType(Connection* connection, const data::EventType& type);
+  [[nodiscard]] static bool UpdateEventType(Connection* connection, const data::EventType& type);
 };
 
 }  // namespace quorvex::database

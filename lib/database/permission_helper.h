@@ -22,11 +22,13 @@ class PermissionHelper {
 
   // The operators, when they are set, are those who have the permission from then on. Throws 201 when one of
   // them does not exist, and 206 when that would change user "1".
-  static bool createPermission(Connection* connection, data::Permission& permission);  // sets its id
-  static bool updatePermission(Connection* connection, std::int64_t id, data::Permission permission);
+  // Writes the new id into the permission.
+  [[nodiscard]] static bool createPermission(Connection* connection, data::Permission& permission);
+  [[nodiscard]] static bool updatePermission(Connection* connection, std::int64_t id,
+                                             data::Permission permission);
 
   // Takes the permissions from all who have them. False when one is the administrators'.
-  static bool deletePermission(Connection* connection, const Ids& ids);
+  [[nodiscard]] static bool deletePermission(Connection* connection, const Ids& ids);
 };
 
 }  // namespace quorvex::database

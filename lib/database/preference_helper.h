@@ -15,11 +15,11 @@ class PreferenceHelper {
   static std::vector<data::PreferencePtr> getPreferences(Connection* connection, const Ids& userIds);
 
   // For the user that the preference names. What he has already is changed. False when there is no such user.
-  static bool createPreference(Connection* connection, const data::Preference& preference);
+  [[nodiscard]] static bool createPreference(Connection* connection, const data::Preference& preference);
   // Changes what is set. False when nothing is.
-  static bool updatePreference(Connection* connection, const Ids& userIds,
-                               const data::Preference& preference);
-  static bool deletePreference(Connection* connection, const Ids& userIds);
+  [[nodiscard]] static bool updatePreference(Connection* connection, const Ids& userIds,
+                                             const data::Preference& preference);
+  [[nodiscard]] static bool deletePreference(Connection* connection, const Ids& userIds);
 };
 
 }  // namespace quorvex::database

@@ -18,11 +18,12 @@ class ScheduleHelper {
   static bool stillExist(Connection* connection, std::int64_t id);
   static bool isIncludedSchedule(Connection* connection, const ptime& time, std::int64_t id);
 
-  static bool createSchedule(Connection* connection, data::Schedule& schedule);  // writes its id into it
+  // Writes the new id into the schedule.
+  [[nodiscard]] static bool createSchedule(Connection* connection, data::Schedule& schedule);
   // Changes what is set. Days and holidays that are set take the place of the stored ones.
-  static bool updateSchedules(Connection* connection, const Ids& ids, data::Schedule schedule);
-  static bool deleteSchedule(Connection* connection, const Ids& ids);
-  static bool deleteAllSchedules(Connection* connection);
+  [[nodiscard]] static bool updateSchedules(Connection* connection, const Ids& ids, data::Schedule schedule);
+  [[nodiscard]] static bool deleteSchedule(Connection* connection, const Ids& ids);
+  [[nodiscard]] static bool deleteAllSchedules(Connection* connection);
 
   // Terms are LIKE patterns, of which name or description must match one. A limit of 0 means all schedules.
   static std::vector<data::SchedulePtr> getSchedules(Connection* connection, const Terms& terms,

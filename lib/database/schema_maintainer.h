@@ -11,9 +11,9 @@ class SchemaMaintainer {
   explicit SchemaMaintainer(Connection* connection) : connection_(connection) {}
 
   // The base schema, from "data.dat" in the working directory. update() belongs after it.
-  bool create();
+  [[nodiscard]] bool create();
   // All upgrades that are missing, or none when one of them fails.
-  bool update();
+  [[nodiscard]] bool update();
 
   int getCurrentVersion();  // throws DatabaseException when there is none
   bool isOutOfDate();

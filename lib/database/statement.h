@@ -115,7 +115,7 @@ class Statement {
   Connection* connection() const { return connection_; }
 
   // A change. False when the engine refuses it; the thread's last error says why.
-  bool run();
+  [[nodiscard]] bool run();
   int changed() const { return changed_; }  // rows of the last change
 
   // A query, read to its end, so that nothing stands in the way of the connection's next write.

@@ -71,16 +71,17 @@ class SyncHelper {
 
   static std::vector<Taken> getTaken(Connection* connection, SyncKind kind, const Devices& devices);
   // False for those that have lost everything since. A later version that is already recorded stays.
-  static bool took(Connection* connection, SyncKind kind, const std::vector<Taken>& before,
-                   std::uint32_t version);
+  [[nodiscard]] static bool took(Connection* connection, SyncKind kind, const std::vector<Taken>& before,
+                                 std::uint32_t version);
   // Whatever is on its way. Without a version the devices count as never synchronised. Deleted ones are
   // passed over. Throws 65638 without devices.
-  static bool setLastVersion(Connection* connection, SyncKind kind, const Devices& devices,
-                             std::optional<std::uint32_t> version);
-  static bool resetLastSyncStatus(Connection* connection, const Devices& devices);  // of all when empty
+  [[nodiscard]] static bool setLastVersion(Connection* connection, SyncKind kind, const Devices& devices,
+                                           std::optional<std::uint32_t> version);
+  // Of all when empty.
+  [[nodiscard]] static bool resetLastSyncStatus(Connection* connection, const Devices& devices);
   // Starts all versions anew. Terminals that are behind then count as never synchronised.
-  static bool resetLastModifiedVersion(Connection* connection);
-  static bool blacklistChanged(Connection* connection);  // for the store of cards
+  [[nodiscard]] static bool resetLastModifiedVersion(Connection* connection);
+  [[nodiscard]] static bool blacklistChanged(Connection* connection);  // for the store of cards
 
   // The terminals that are behind this version. The slaves of an RS-485 line are served by their master.
   static Devices getDevicesToSync(Connection* connection, SyncKind kind, std::uint32_t version);
@@ -109,7 +110,7 @@ class SyncHelper {
   // Doors that the device must forget, as it is told first.
   static std::vector<data::DoorPtr> getRemovalJobToSyncByDevice(Connection* connection, const Taken& taken,
                                                                 std::uint32_t upTo);
-  static bool insertRemovalJob(Connection* connection, std::int64_t door, std::uint32_t device);
+  [[nodiscard]] static bool insertRemovalJob(Connection* connection, std::int64_t door, std::uint32_t device);
 };
 
 }  // namespace quorvex::database

@@ -19,7 +19,8 @@ class UserGroupHelper {
   // Throws 65648 without a parent, 65647 for an unknown one, 65676 without a name or for an id that is taken,
   // 65646 when a sibling has the name, and 65667 for another period than the parent's when it should be the
   // same.
-  static bool createUserGroup(Connection* connection, data::UserGroup& group, const std::string& operatorId);
+  [[nodiscard]] static bool createUserGroup(Connection* connection, data::UserGroup& group,
+                                            const std::string& operatorId);
 
   // Changes what is set in `group`. Of its lists, users who are left out go to the root, and child groups
   // that are left out are deleted with everything in them. People and access groups that terminals must be
@@ -29,14 +30,16 @@ class UserGroupHelper {
   //   65678 for a child group above the groups or among them,
   //   65646 when a sibling has the name,
   //   65637 when a user would come to be in more than 16 access groups.
-  static bool updateUserGroups(Connection* connection, const Ids& ids, data::UserGroup group,
-                               const std::string& operatorId);
+  [[nodiscard]] static bool updateUserGroups(Connection* connection, const Ids& ids, data::UserGroup group,
+                                             const std::string& operatorId);
 
   // Deletes the groups with all users and groups below them, but for those who stay and the groups above
   // them. Users go first, in portions: should one fail, those before it are gone, and terminals are to be
   // told.
-  static bool deleteUserGroups(Connection* connection, const Ids& ids, const std::string& operatorId);
-  static bool deleteAllUserGroups(Connection* connection, const std::string& operatorId);  // the root stays
+  [[nodiscard]] static bool deleteUserGroups(Connection* connection, const Ids& ids,
+                                             const std::string& operatorId);
+  // The root stays.
+  [[nodiscard]] static bool deleteAllUserGroups(Connection* connection, const std::string& operatorId);
 
   // The groups whose name or description is like the first term, with the number of their users.
   static std::vector<data::UserGroupPtr> getUserGroups(Connection* connection,

@@ -24,30 +24,31 @@ class UserHelper {
 
   // Throws 65717 for an unknown user group, 65637 for a user who would be in more than 16 access groups, and
   // 65638 for an unknown permission or finger. False when the user id or the log-in name is taken.
-  static bool enrollUser(Connection* connection, data::User user);
+  [[nodiscard]] static bool enrollUser(Connection* connection, data::User user);
   // One user of an import: without the tests of groups, and false for a user without a group or an id.
-  static bool enrollBulkUser(Connection* connection, data::User user);
+  [[nodiscard]] static bool enrollBulkUser(Connection* connection, data::User user);
 
   // Changes what is set in `user` and throws as above, and 206 for another permission of user "1". A list
   // that is set replaces the stored one.
-  static bool editUsers(Connection* connection, const Ids& ids, const data::User& user,
-                        const std::string& operatorId);
-  static bool editBulkUser(Connection* connection, const data::User& user);
+  [[nodiscard]] static bool editUsers(Connection* connection, const Ids& ids, const data::User& user,
+                                      const std::string& operatorId);
+  [[nodiscard]] static bool editBulkUser(Connection* connection, const data::User& user);
 
   // Gives those who inherit the period of their group that period, and with it a new version.
-  static bool sharePeriod(Connection* connection, const Uids& uids);
+  [[nodiscard]] static bool sharePeriod(Connection* connection, const Uids& uids);
 
   // Every change of a user sets these columns too, so that terminals are sent him again.
   static Columns& markChanged(Columns& columns);
-  static bool updateModified(Connection* connection, const Uids& uids);  // changes nothing else
+  [[nodiscard]] static bool updateModified(Connection* connection, const Uids& uids);  // changes nothing else
 
   // Never deletes user "1", nor the operator himself. Many users go in portions: should one fail, those
   // before it are gone, and terminals are to be told.
-  static bool removeUsers(Connection* connection, const Ids& ids, const std::string& operatorId);
-  static bool removeAllUsers(Connection* connection);
-  static bool removeAllFingerprint(Connection* connection);
+  [[nodiscard]] static bool removeUsers(Connection* connection, const Ids& ids,
+                                        const std::string& operatorId);
+  [[nodiscard]] static bool removeAllUsers(Connection* connection);
+  [[nodiscard]] static bool removeAllFingerprint(Connection* connection);
   // Deletes these rows and takes their cards back; for all stores that delete users.
-  static bool softDelete(Connection* connection, const Uids& uids);
+  [[nodiscard]] static bool softDelete(Connection* connection, const Uids& uids);
 
   enum Parts : unsigned {
     WithCredentials = 1,  // without their templates they can only be counted

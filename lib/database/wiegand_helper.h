@@ -12,11 +12,12 @@ class WiegandHelper {
 
   static bool isPredefined(std::int64_t id) { return id >= 0 && id <= 3; }
 
-  static bool insertWiegandFormat(Connection* connection, data::WiegandFormat& format);  // sets its id
+  // Writes the new id into the format.
+  [[nodiscard]] static bool insertWiegandFormat(Connection* connection, data::WiegandFormat& format);
   // Clears what is not set. The devices that use the format still have to take it. False when there is none.
-  static bool updateWiegandFormat(Connection* connection, const data::WiegandFormat& format);
+  [[nodiscard]] static bool updateWiegandFormat(Connection* connection, const data::WiegandFormat& format);
   // With the Wiegand settings of the devices that use them. False when one is predefined.
-  static bool deleteWiegandFormat(Connection* connection, const Ids& ids);
+  [[nodiscard]] static bool deleteWiegandFormat(Connection* connection, const Ids& ids);
 
   static std::vector<data::WiegandFormat> getWiegandFormats(Connection* connection);
   // Empty when there is none.

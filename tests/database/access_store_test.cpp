@@ -273,7 +273,8 @@ TEST_F(AccessStoreTest, GroupsAreFoundByWhatTheyOpen) {
 TEST_F(AccessStoreTest, LevelsOfFullAccessDevicesAreKnown) {
   ASSERT_EQ(createLevel(frontAndCellar), 1);
   const auto full = [&](int device, const Ids& levels = {1}) {
-    (query() << "UPDATE T_DEV SET ENBFLLACS = CASE DEVID WHEN " << device << " THEN 'Y' ELSE 'N' END").run();
+    con->execute("UPDATE T_DEV SET ENBFLLACS = CASE DEVID WHEN " + std::to_string(device) +
+                 " THEN 'Y' ELSE 'N' END");
     return AccessGroupHelper::includedFullAccessDevice(con, levels);
   };
   EXPECT_FALSE(full(0));

@@ -58,7 +58,7 @@ TEST_F(ScheduleStoreTest, AScheduleComesBackWhole) {
       R"("name":"Feasts","description":"","holidays":[{"id":"0","name":"New Year","repeat_interval":"3",)"
       R"("repeat_type":"0","start_date":"2001-01-01T00:00:00.00Z","month":"0","week":"0","day_of_week":"0",)"
       R"("day":"0","duration":"0"}]},"time_segments":[{"id":"4","start_time":"600","end_time":"700"}]}]})");
-  HolidayGroupHelper::deleteHolidayGroup(con, {1});
+  EXPECT_TRUE(HolidayGroupHelper::deleteHolidayGroup(con, {1}));
   EXPECT_TRUE(ScheduleHelper::read(con, {2}).at(0)->getHolidayschedules().empty());
 }
 
@@ -178,7 +178,7 @@ TEST_F(ScheduleStoreTest, TellsWhetherAScheduleHolds) {
         c.holds)
         << c.schedule << " at " << c.time;
   EXPECT_FALSE(ScheduleHelper::isIncludedSchedule(con, ptime(), week));
-  ScheduleHelper::deleteSchedule(con, {week});
+  EXPECT_TRUE(ScheduleHelper::deleteSchedule(con, {week}));
   EXPECT_FALSE(ScheduleHelper::isIncludedSchedule(
       con, data::DateTimeUtil::fromSimpleString("2024-01-08 08:00:00"), week));
 }

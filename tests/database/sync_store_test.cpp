@@ -63,7 +63,7 @@ TEST_F(SyncStoreTest, ATerminalIsSentWhatItHasNotTaken) {
   EXPECT_EQ(table("SELECT * FROM T_LSTSYNSTA"), "7 - - - 6 - - - -\n8 - - - 6 - - - -");
   ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {8}, {}));
   EXPECT_EQ(due(kind, 8), "2 4 5 -3 ");
-  EXPECT_THROW(SyncHelper::setLastVersion(con, kind, {}, 6), DatabaseException);
+  EXPECT_THROW((void)SyncHelper::setLastVersion(con, kind, {}, 6), DatabaseException);
 }
 
 TEST_F(SyncStoreTest, VersionsStartAnew) {

@@ -187,7 +187,7 @@ TEST_F(UserStoreTest, DeletedUsersFreeTheirIdsAndTellTheTerminals) {
       << "user groups keep their rights";
   EXPECT_EQ(saved("7"), "none");
   EXPECT_TRUE(enroll(json));
-  EXPECT_THROW(UserHelper::removeUsers(con, {}, ""), DatabaseException);
+  EXPECT_THROW((void)UserHelper::removeUsers(con, {}, ""), DatabaseException);
 }
 
 // So that others can write in between.

@@ -330,6 +330,30 @@ TEST_F(DeviceServiceTest, FetchesLaterWhatItCouldNotStore) {
   EXPECT_TRUE(restoreUntil(QX2_CMD_GET_LOG));
 }
 
+TEST_F(DeviceServiceTest, StoresLaterThatATerminalHasLeftOrWasReset) {
+  add({200});
+  add({201}, 200);
+  const std::string full =
+      "CREATE TRIGGER FULL BEFORE UPDATE ON T_DEV BEGIN SELECT RAISE(ABORT, 'disk full'); END";
+  start(10ms);
+  {
+    TerminalSimulator terminal(DeviceSite::terminal(200));
+    EXPECT_TRUE(waitFor("SELECT COUNT(*) FROM T_DEV WHERE STA <> 0", 2));
+    sql(full);
+    terminal.event({1, 1700000000, 200, "", 0x4500, 0});
+    EXPECT_TRUE(
+        browsers->next([](const ServiceTaskPtr& task) { return task->command() == TASK_NOTIFY_EVENT; }));
+  }
+  EXPECT_TRUE(waitStatus(200, 0));
+  ask(TASK_SYNC_SCHEDULE, "{}");  // comes after what the reset has set in motion
+  EXPECT_EQ(number("SELECT COUNT(*) FROM T_DEV WHERE STA <> 0 AND DEL = 'N'"), 2);
+
+  sql("DROP TRIGGER FULL");
+  EXPECT_TRUE(waitFor("SELECT COUNT(*) FROM T_DEV WHERE DEL = 'N' AND CNCTMD = 'S'", 1));
+  ask(TASK_RESTORE_CONNECTION, "{}");  // as the system service does every minute
+  EXPECT_TRUE(waitFor("SELECT COUNT(*) FROM T_DEV WHERE STA <> 0 AND DEL = 'N'", 0));
+}
+
 TEST_F(DeviceServiceTest, AsksABusyTerminalOnceAtATimeHoweverOftenItComesBack) {
   add({200});
   start(20ms);

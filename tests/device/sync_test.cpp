@@ -119,6 +119,26 @@ TEST_F(DeviceSyncTest, BringsATerminalThatIsBackUpToDateAndAsksAgainWhatItRefuse
   EXPECT_TRUE(waitFor("SELECT USR FROM T_LSTSYNSTA WHERE DEVID = 200", 1));
 }
 
+// Else the site would think that it has them still, and never send them again.
+TEST_F(DeviceSyncTest, TakesNoRecordsFromATerminalWithoutStoringIt) {
+  add({200});
+  sql(RULES);
+  start();
+  TerminalSimulator terminal(DeviceSite::terminal(200));
+  EXPECT_TRUE(restoreUntil(200, 1));
+  for (const char* change : {"UPDATE", "DELETE"})
+    sql(std::string("CREATE TRIGGER FULL_") + change + " BEFORE " + change +
+        " ON T_LSTSYNSTA BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  const std::pair<int, const char*> tasks[] = {
+      {TASK_SYNC_ALL, R"({"SyncOption": {"clean": true}})"},
+      {TASK_SYNC_SCHEDULE, R"({"SyncOption": {"clean": true}, "DeviceCollection": {"rows": [{"id": 200}]}})"},
+      {TASK_DELETE_SCHEDULE, R"({"SyncHelper": {"DeviceCollection": {"rows": [{"id": 200}]}}})"}};
+  for (const auto& [task, parameter] : tasks) {
+    EXPECT_EQ(ask(task, parameter).substr(0, 4), "800:") << task;
+    EXPECT_TRUE(terminal.heardNothing(QX2_CMD_DEL_SCHEDULE)) << task;
+  }
+}
+
 TEST_F(DeviceSyncTest, GivesBackToATerminalWhatItLostWhileItWasAway) {
   add({200});
   sql(RULES);

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "database/statement.h"
 #include "requests.h"
 #include "support/site_test.h"
 
@@ -11,9 +10,7 @@ namespace {
 class Guard : public SiteTest {};
 
 TEST_F(Guard, KeepsSomeChangesForAdministrators) {
-  (quorvex::database::Statement(connection())
-   << "INSERT INTO T_USR (USRID, NM, PERMUID) VALUES ('7', 'Operator', 2)")
-      .run();
+  connection()->execute("INSERT INTO T_USR (USRID, NM, PERMUID) VALUES ('7', 'Operator', 2)");
   const std::string plain = R"({"User": {"name": "Kim"}})";
   const std::tuple<const char*, std::string, bool> cases[] = {
       {"GET /api/setting/quorvex", "", true},

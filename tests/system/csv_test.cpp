@@ -151,9 +151,9 @@ TEST_F(CsvTasks, UsersComeBackAsTheyWent) {
   for (const auto& row : cases) {
     SCOPED_TRACE(row.set);
     useCharset(row.set);
-    (Statement(connection()) << "UPDATE T_USR SET TIT = 'a, \"b\"', NM = " << std::string(row.name)
-                             << " WHERE USRID = '5'")
-        .run();
+    EXPECT_TRUE((Statement(connection()) << "UPDATE T_USR SET TIT = 'a, \"b\"', NM = "
+                                         << std::string(row.name) << " WHERE USRID = '5'")
+                    .run());
     const std::string before = people();
     ASSERT_EQ(exportAll(), 0);
     EXPECT_EQ(task->result().get("CsvOption.filename", ""), "out.csv");

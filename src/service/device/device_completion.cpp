@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/logger.h"
 #include "database/device_helper.h"
 #include "database/sync_helper.h"
 #include "service/device/device_tasks.h"
@@ -66,7 +67,8 @@ void recordGoals(const DeviceRequest& request, const std::map<std::uint32_t, Pac
         versions[*version].push_back(before);
     }
     for (const auto& [version, devices] : versions)
-      SyncHelper::took(connection(), goal.kind, devices, version);
+      if (!SyncHelper::took(connection(), goal.kind, devices, version))
+        log(Info, "SYS") << "will be sent again: " << traitsOf(goal.kind).name;
   }
 }
 
@@ -78,8 +80,9 @@ void completeSyncAll(const DeviceRequest& request, const Outcome& outcome) {
   const bool anyLeftOut = task.parameter().get("DeviceCollectionExcluded.total", 0) != 0;
   task.setResponseCode(allGood && !anyLeftOut ? 0 : 1);
   for (const auto& [device, code] : outcome)
-    if (code == 0 && DeviceHelper::needToSyncDevice(connection(), device))
-      DeviceHelper::setUpdateCount(connection(), device, 1);
+    if (code == 0 && DeviceHelper::needToSyncDevice(connection(), device) &&
+        !DeviceHelper::setUpdateCount(connection(), device, 1))
+      log(Info, "SYS") << "counts as never synchronised: " << device;  // until the next time
 }
 
 void addAnswers(const PacketCodes& codes, ServiceTask& task) {

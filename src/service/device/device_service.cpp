@@ -29,7 +29,9 @@ DeviceService::DeviceService(std::chrono::milliseconds second) : second_(second)
 // Start and stop
 
 void DeviceService::onInitialize() {
-  DeviceHelper::setDeviceDoorStatus(connection(), 0);
+  // Doors can still be opened from here when nothing can be stored. Devices follow within a minute.
+  if (!DeviceHelper::setDeviceDoorStatus(connection(), 0))
+    log(Error, "SYS") << "doors keep the status of the last run";
 }
 
 void DeviceService::start() {
@@ -144,6 +146,8 @@ void DeviceService::taskRestoreConnection() {
       refreshStatus(session.link->id());
     }
   }
+  for (const auto& [device, status] : DeviceHelper::getDeviceStatuses(connection()))
+    if ((status != 0) != links_.isReachable(device)) refreshStatus(device);  // it could not be stored
   noticeLateTerminals();
   late_.bringUpToDate();
   events_.uploadUnstored();

@@ -1,6 +1,7 @@
 #include "service/device/device_status.h"
 
 #include "common/configuration.h"
+#include "common/logger.h"
 #include "database/device_helper.h"
 #include "database/due_settings.h"
 #include "database/sync_helper.h"
@@ -36,7 +37,8 @@ void updateDeviceStatus(const DeviceConnectionManager& links, std::uint32_t devi
   int status;
   do {
     status = statusOf(links, device);
-    DeviceHelper::updateDeviceStatus(connection(), device, status, true);
+    if (!DeviceHelper::updateDeviceStatus(connection(), device, status, true))
+      log(Warning, "SYS") << "the status will be stored later, device " << device;
     notice.put("id", device);
     notice.put("status", status);
     notify(notice);

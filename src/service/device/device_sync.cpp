@@ -22,6 +22,7 @@ using quorvex::data::BlackList;
 using quorvex::database::AccessLevelHelper;
 using quorvex::database::CardHelper;
 using quorvex::database::DeviceHelper;
+using quorvex::database::requireStored;
 using quorvex::database::SyncHelper;
 using quorvex::database::SyncKind;
 using quorvex::database::syncKinds;
@@ -59,7 +60,7 @@ SyncGoal goalOf(SyncKind kind, const ptree& parameter) {
         SyncHelper::getDevicesToSync(connection(), kind, SyncHelper::getLastVersion(connection(), kind));
   }
   if (wantsCleanStart(parameter) && !devices.empty())
-    SyncHelper::setLastVersion(connection(), kind, devices, std::nullopt);
+    requireStored(SyncHelper::setLastVersion(connection(), kind, devices, std::nullopt));
 
   SyncGoal goal{kind, 0, SyncHelper::getTaken(connection(), kind, devices)};
   // Read last: when the versions start anew, what the terminals have had before counts no more.
@@ -273,7 +274,7 @@ void syncUsers(const ptree& parameter, DeviceRequest& request) {
 void handleSyncAll(const ptree& parameter, DeviceRequest& request) {
   const ptree* rows = findChild(parameter, "DeviceCollection.rows");
   // Without a list all terminals are due, once they count as never synchronised.
-  if (wantsCleanStart(parameter) && !rows) SyncHelper::resetLastSyncStatus(connection(), {});
+  if (wantsCleanStart(parameter) && !rows) requireStored(SyncHelper::resetLastSyncStatus(connection(), {}));
   const bool withUsers = Configuration::instance().sendsUsers();
   for (const SyncKind kind : syncKinds) {
     if (kind != SyncKind::Users)

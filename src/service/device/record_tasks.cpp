@@ -9,6 +9,7 @@
 
 using quorvex::Configuration;
 using quorvex::ptree;
+using quorvex::database::requireStored;
 using quorvex::database::SyncHelper;
 using quorvex::database::SyncKind;
 using quorvex::database::syncKinds;
@@ -38,7 +39,7 @@ void noteLosses(const DeviceRequest& request) {
       if (command == traitsOf(kind).command + 2 || command == QX2_CMD_RESET_CONFIG)
         lost[kind].push_back(device);
   for (const auto& [kind, devices] : lost)
-    SyncHelper::setLastVersion(connection(), kind, devices, std::nullopt);
+    requireStored(SyncHelper::setLastVersion(connection(), kind, devices, std::nullopt));
 }
 
 DeviceRequestPtr handleSync(const DeviceTask& task) {

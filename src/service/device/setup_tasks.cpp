@@ -22,6 +22,7 @@ using quorvex::ptree;
 using quorvex::data::Device;
 using quorvex::database::DeviceHelper;
 using quorvex::database::DueSettings;
+using quorvex::database::requireStored;
 using quorvex::database::Transaction;
 using quorvex::database::WiegandHelper;
 
@@ -282,7 +283,7 @@ void handleOwnSettings(std::uint32_t device, const ptree& told) {
     const packet_ptr wanted = packet::createCommandPacket(QX2_CMD_SET_CONFIG, device);
     if (build(has, own, Device::LanBlock) && build(wanted, storedSettings(*stored), Device::LanBlock) &&
         has->payload() == wanted->payload())
-      removeDueSettings(connection(), device, Device::LanBlock, due.edits);
+      requireStored(removeDueSettings(connection(), device, Device::LanBlock, due.edits));
   }
   sendDueSettings(device);
 }

@@ -19,6 +19,7 @@ using quorvex::Configuration;
 using quorvex::ptree;
 using quorvex::database::DeviceHelper;
 using quorvex::database::LogHelper;
+using quorvex::database::requireStored;
 using quorvex::database::SyncHelper;
 
 namespace {
@@ -225,13 +226,22 @@ void TerminalEvents::handleLineEvent(std::uint32_t master, const QX2Event& event
   }
 }
 
-// The terminal has lost its settings, its slaves and all records.
+// The terminal has lost its settings, its slaves and all records, and waits for the server to dial it.
 void TerminalEvents::handleReset(std::uint32_t device) {
-  const auto slaves = DeviceHelper::getSlaveDeviceIds(connection(), device);
-  if (!slaves.empty()) DeviceHelper::deleteDevice(connection(), slaves);
+  try {
+    quorvex::database::Transaction transaction(connection());
+    const auto slaves = DeviceHelper::getSlaveDeviceIds(connection(), device);
+    requireStored((slaves.empty() || DeviceHelper::deleteDevice(connection(), slaves)) &&
+                  DeviceHelper::resetDevices(connection(), {device}) &&
+                  SyncHelper::resetLastSyncStatus(connection(), {device}));
+    transaction.finish();
+  } catch (...) {
+    logException();
+    return threads_.main.postAfter(60 * second_, [this, device] {
+      threads_.synchronisation.post([this, device] { handleReset(device); });
+    });
+  }
   links_.removeSlaves(device);
-  DeviceHelper::resetDevices(connection(), {device});
-  SyncHelper::resetLastSyncStatus(connection(), {device});
   notifyConfiguration(device);
   late_.bringUpToDate(device);
 }
