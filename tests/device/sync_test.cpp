@@ -295,13 +295,14 @@ TEST_F(DoorDuringSyncTest, StaysShutOnceTheOperatorHasBeenToldSo) {
   start(100ms);
   std::promise<void> busy, done;
   TerminalSimulator terminal(slow([&](int portion) {
-    if (portion != 1) return;  // the next one is too long to be on its way as a whole
+    if (portion != 1) return;
     busy.set_value();
     done.get_future().wait();
   }));
   ASSERT_TRUE(waitStatus(200, 2));
   const auto users = post(TASK_SYNC_USER, "{}");
   busy.get_future().wait();
+  ASSERT_TRUE(terminal.waitUnread()) << "the next portion, which is too long to be on its way as a whole";
   const auto alarm = ServiceTask::createTask(TASK_RUN_ACTION);
   alarm->setParameter(quorvex::parseJson(
       R"({"ActionCollection": {"rows": [{"output_device_id": {"id": 200}, "output_type": 0, "output_function_mask": 4098}]}})"));

@@ -335,6 +335,13 @@ bool TerminalSimulator::waitClosed() {
   return changed_.wait_for(lock, PATIENCE, [this] { return closed_; });
 }
 
+bool TerminalSimulator::waitUnread() {
+  std::unique_lock<std::mutex> lock(mutex_);
+  pollfd link{link_, POLLIN, 0};
+  lock.unlock();
+  return poll(&link, 1, std::chrono::milliseconds(PATIENCE).count()) > 0;
+}
+
 packet_ptr TerminalSimulator::next(std::uint16_t command) {
   std::unique_lock<std::mutex> lock(mutex_);
   packet_ptr found;

@@ -43,6 +43,7 @@ class TerminalSimulator {
   // A test fails by what these return, so they are patient.
   bool waitLinked();                       // has shaken hands
   bool waitClosed();                       // the server has hung up
+  bool waitUnread();                       // something has come that it does not read yet
   packet_ptr next(std::uint16_t command);  // the next message of that command, put together; null: none came
   bool heardNothing(std::uint16_t command) const;  // since the last next()
   // The headers of all parts of that command, as they came; of any command for 0.
