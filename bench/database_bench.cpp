@@ -139,7 +139,7 @@ void pageOfEvents(Connection* connection, const std::string& what, const std::st
       what,
       [&] {
         int total = 0;
-        LogHelper::getEvents(connection, query, total);
+        LogHelper::getEvents(connection, query, total)();
       },
       page);
 }
@@ -188,7 +188,7 @@ void pageOfUsers(Connection* connection, const std::string& what, const std::str
       what,
       [&] {
         int total = 0;
-        UserHelper::listUsers(connection, terms, 0, 50, 0, total, {byName}, parts);
+        UserHelper::listUsers(connection, terms, 0, 50, 0, total, {byName}, parts)();
       },
       [&] {
         term.empty() ? count() : count(term);

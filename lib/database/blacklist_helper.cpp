@@ -62,21 +62,24 @@ bool CardHelper::deleteAllBlacklists(Connection* connection) {
   return removeWhere(connection, Statement(connection) << "1");
 }
 
-std::vector<BlackList> CardHelper::getBlacklists(Connection* connection, const Terms& terms, unsigned offset,
-                                                 unsigned limit, int& total) {
+Pieces<BlackList> CardHelper::getBlacklists(Connection* connection, const Terms& terms, unsigned offset,
+                                            unsigned limit, int& total) {
   const LastErrorHelper errors;
-  Statement found(connection), order(connection), rows(connection);
+  Statement found(connection), order(connection);
   found << "SELECT CRDUID FROM (" << entries << ") WHERE "
         << matches(connection, terms, {"CRDCSN", "NM", "USRID"}, Any);
   order << " ORDER BY CRDUID";
-  rows << entries << " AND B.CRDUID IN " << page(found, order, offset, limit, total) << " ORDER BY B.CRDUID";
-  std::vector<BlackList> blocked;
-  rows.each([&](const Row& row) {
-    BlackList& entry = blocked.emplace_back(entityOf<BlackList>(row, SetZero));
-    read(row, entry.getCard(), SetEmpty);
-    read(row, entry.getUser());
+  return inPieces(page(found, order, offset, limit, total), [connection](const Ids& ids) {
+    Statement rows(connection);
+    rows << entries << " AND B.CRDUID IN " << ids << " ORDER BY B.CRDUID";
+    std::vector<BlackList> blocked;
+    rows.each([&](const Row& row) {
+      BlackList& entry = blocked.emplace_back(entityOf<BlackList>(row, SetZero));
+      read(row, entry.getCard(), SetEmpty);
+      read(row, entry.getUser());
+    });
+    return blocked;
   });
-  return blocked;
 }
 
 std::vector<BlackList> CardHelper::getUnblocked(Connection* connection, std::uint32_t version) {

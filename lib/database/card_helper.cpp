@@ -90,21 +90,23 @@ bool CardHelper::deleteAllCards(Connection* connection, const std::string& opera
   return deleteWhere(connection, Statement(connection) << "1", operatorId);
 }
 
-std::vector<Card> CardHelper::getCards(Connection* connection, const Terms& terms, unsigned offset,
-                                       unsigned limit, int status, int& total) {
+Pieces<Card> CardHelper::getCards(Connection* connection, const Terms& terms, unsigned offset, unsigned limit,
+                                  int status, int& total) {
   const LastErrorHelper errors;
-  Statement found(connection), order(connection), rows(connection);
+  Statement found(connection), order(connection);
   found << "SELECT CRDUID FROM T_CRD C WHERE 1";
   if (status != _ANY_STATUS) found << " AND " << cardStatus << " = " << status;
   if (!terms.empty())
     found << " AND CRDUID IN (SELECT CRDUID FROM (" << selectCards << ") WHERE "
           << matches(connection, terms, {"CRDCSN", "USRNM", "USRID", "NM"}, All) << ")";
   order << " ORDER BY CRDUID";
-  rows << selectCards << "WHERE C.CRDUID IN " << page(found, order, offset, limit, total)
-       << " ORDER BY C.CRDUID";
-  std::vector<Card> cards;
-  rows.each([&](const Row& row) { cards.push_back(cardOf(row)); });
-  return cards;
+  return inPieces(page(found, order, offset, limit, total), [connection](const Ids& ids) {
+    Statement rows(connection);
+    rows << selectCards << "WHERE C.CRDUID IN " << ids << " ORDER BY C.CRDUID";
+    std::vector<Card> cards;
+    rows.each([&](const Row& row) { cards.push_back(cardOf(row)); });
+    return cards;
+  });
 }
 
 std::vector<CardType> CardHelper::getCardTypes(Connection* connection) {

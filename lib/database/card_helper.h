@@ -1,6 +1,7 @@
 #pragma once
 
 #include "data/card.h"
+#include "database/pieces.h"
 #include "database/statement.h"
 
 namespace quorvex::database {
@@ -30,8 +31,8 @@ class CardHelper {
   enum : int { _ANY_STATUS = 99 };
   // Terms are LIKE patterns, each of which must be found in the card's number, the name or user id of its
   // holder, or the name of its type. A limit of 0 means all cards.
-  static std::vector<data::Card> getCards(Connection* connection, const Terms& terms, unsigned offset,
-                                          unsigned limit, int status, int& total);
+  static Pieces<data::Card> getCards(Connection* connection, const Terms& terms, unsigned offset,
+                                     unsigned limit, int status, int& total);
   static std::vector<data::CardType> getCardTypes(Connection* connection);
   static std::vector<data::CardIssueHistory> getCardIssueHistory(Connection* connection,
                                                                  const std::string& userId);
@@ -41,8 +42,8 @@ class CardHelper {
   [[nodiscard]] static bool deleteBlacklists(Connection* connection, const Ids& cards);
   [[nodiscard]] static bool deleteAllBlacklists(Connection* connection);
   // One of the terms must be found in the card's number or the name or user id of its holder.
-  static std::vector<data::BlackList> getBlacklists(Connection* connection, const Terms& terms,
-                                                    unsigned offset, unsigned limit, int& total);
+  static Pieces<data::BlackList> getBlacklists(Connection* connection, const Terms& terms, unsigned offset,
+                                               unsigned limit, int& total);
   // What terminals must forget that have the blacklist of this version: all that has been on it since and is
   // not now.
   static std::vector<data::BlackList> getUnblocked(Connection* connection, std::uint32_t version);

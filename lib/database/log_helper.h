@@ -5,6 +5,7 @@
 #include "common/qx2_records.h"
 #include "data/alert.h"
 #include "data/query.h"
+#include "database/pieces.h"
 #include "database/statement.h"
 
 namespace quorvex::database {
@@ -59,13 +60,12 @@ class LogHelper {
   //
   // Events, newest first. Each term is a LIKE pattern that must be found in the name of an event's device,
   // user, user group, type, door or zone.
-  static std::vector<data::LogEventPtr> getEvents(Connection* connection, const Terms& terms, unsigned offset,
-                                                  unsigned limit, int& total);
+  static Pieces<data::LogEventPtr> getEvents(Connection* connection, const Terms& terms, unsigned offset,
+                                             unsigned limit, int& total);
   // The total is counted only when the query asks for it, and its search text is not used.
-  static std::vector<data::LogEventPtr> getEvents(Connection* connection, const data::Query& query,
-                                                  int& total);
+  static Pieces<data::LogEventPtr> getEvents(Connection* connection, const data::Query& query, int& total);
   // With the words of the search text as terms, and always with the total.
-  static std::vector<data::AlertPtr> getAlerts(Connection* connection, const data::Query& query, int& total);
+  static Pieces<data::AlertPtr> getAlerts(Connection* connection, const data::Query& query, int& total);
 
   // Acknowledges an alert, known by its event's id and time. Throws 65638 when there is no such month.
   [[nodiscard]] static bool updateAlert(Connection* connection, data::Alert& alert);

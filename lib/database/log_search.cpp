@@ -117,22 +117,41 @@ void addTerm(Search& search, const std::string& term) {
                << " ESCAPE '/'))";
 }
 
+// Where an event stands in the whole log: the number of its month, and its own in that.
+using Places = std::vector<std::int64_t>;
+constexpr int monthAt = 40;
+
+Sql placeIn(const LogTableIdx& month) {
+  const std::int64_t first = month.getValueInt(LogTableIdx::_ID) << monthAt;
+  return {std::to_string(first) + " + A.EVTLGUID AS PLACE"};
+}
+
+std::vector<std::int64_t> eventsIn(const LogTableIdx& month, const Places& places) {
+  std::vector<std::int64_t> ids;
+  for (const std::int64_t place : places)
+    if (place >> monthAt == month.getValueInt(LogTableIdx::_ID))
+      ids.push_back(place & ((std::int64_t{1} << monthAt) - 1));
+  return ids;
+}
+
 // What there is to search in one month.
 struct Source {
   void (*rows)(Statement& statement, const LogTableIdx& month);  // with all columns that a search may name
   void (*count)(Statement& statement, const LogTableIdx& month);
 };
 
-const Source events{
-    [](Statement& statement, const LogTableIdx& month) { statement << "SELECT * FROM " << eventsOf(month); },
-    [](Statement& statement, const LogTableIdx& month) {
-      statement << "SELECT MAX(EVTLGUID) FROM " << eventsOf(month);
-    }};
+const Source events{[](Statement& statement, const LogTableIdx& month) {
+                      statement << "SELECT *, " << placeIn(month) << " FROM " << eventsOf(month) << " A";
+                    },
+                    [](Statement& statement, const LogTableIdx& month) {
+                      statement << "SELECT MAX(EVTLGUID) FROM " << eventsOf(month);
+                    }};
 
 // Alerts are few, so the engine shall begin with them.
 const Source alerts{
     [](Statement& statement, const LogTableIdx& month) {
-      statement << "SELECT A.*, L.EVT, L.DEVLGIDX, L.DEVDT, L.SRVDT, L.DEVUID, L.USRID, L.DRUID, L.ZNUID,"
+      statement << "SELECT A.*, " << placeIn(month)
+                << ", L.EVT, L.DEVLGIDX, L.DEVDT, L.SRVDT, L.DEVUID, L.USRID, L.DRUID, L.ZNUID,"
                    " L.TNAKEY, L.CRDSL, D.NM AS DEVNM, E.NM AS EVTNM, U.NM AS USRNM, G.USRGRUID,"
                    " G.NM AS UGRNM, R.NM AS DRNM, Z.NM AS ZNNM, K.NM AS ACKUSRNM FROM "
                 << alertsOf(month) << " A CROSS JOIN " << eventsOf(month)
@@ -185,28 +204,42 @@ Page findPage(const Months& months, const Source& source, const Search& search) 
 
 // The engine takes conditions, order and limit into each month, reads it by the index that fits, and stops
 // after the last row of the page.
-Statement rowsOf(const Page& page, const Source& source, const Search& search) {
+Places placesOf(const Page& page, const Source& source, const Search& search) {
   constexpr std::size_t most = 500;  // that one union may have
   const bool nested = page.months.size() > most;
   Statement rows(search.connection);
-  rows << "SELECT * FROM (" << Sql{nested ? "SELECT * FROM (" : ""};
+  if (page.months.empty()) return {};
+  rows << "SELECT PLACE FROM (" << Sql{nested ? "SELECT * FROM (" : ""};
   for (std::size_t i = 0; i < page.months.size(); ++i) {
     if (i > 0) rows << Sql{i % most == 0 ? ") UNION ALL SELECT * FROM (" : " UNION ALL "};
     source.rows(rows, page.months[i]);
   }
   rows << Sql{nested ? ")" : ""} << ") P" << search.where << Sql{search.order} << " LIMIT " << page.limit
        << " OFFSET " << page.offset;
+  Places places = rows.list<std::int64_t>();
+  if (places.size() == mostRows && search.limit != mostRows)
+    log(Warning, "SYS") << "event log: only the first " << mostRows << " rows are given";
+  return places;
+}
+
+// By now a month may have moved into the archive.
+Statement rowsAt(Connection* connection, const Source& source, const Places& places) {
+  Statement rows(connection);
+  Sql before{""};
+  for (const LogTableIdx& month : monthsBetween(connection, {}, {})) {
+    const auto ids = eventsIn(month, places);
+    if (ids.empty()) continue;
+    source.rows(rows << before, month);
+    rows << " WHERE A.EVTLGUID IN " << ids;
+    before.text = " UNION ALL ";
+  }
   return rows;
 }
 
-void warnIfCut(std::size_t rows, const Search& search) {
-  if (rows == mostRows && search.limit != mostRows)
-    log(Warning, "SYS") << "event log: only the first " << mostRows << " rows are given";
-}
-
 // Pictures, as far as they fit into the memory of a board.
-void readImages(Connection* connection, const Months& months, const std::vector<LogEventPtr>& list) {
-  std::size_t size = 0;
+void readImages(Connection* connection, const std::vector<LogEventPtr>& list, std::size_t& size) {
+  if (size > mostImages) return;
+  const Months months = monthsBetween(connection, {}, {});
   for (const LogEventPtr& event : list) {
     if (!event->isSet(LogEvent::_IMAGE_LOG_ID)) continue;
     const ptime time = event->getValueDateTime(LogEvent::_DEVICE_DATETIME);
@@ -225,22 +258,26 @@ void readImages(Connection* connection, const Months& months, const std::vector<
   }
 }
 
-std::vector<LogEventPtr> readEvents(const Months& months, Search search, bool withImages, int& total) {
+std::vector<LogEventPtr> readEvents(Connection* connection, const Places& places) {
+  Statement rows(connection);
+  rows << "SELECT P.*, D.NM AS DEVNM, E.NM AS EVTNM, U.NM AS USRNM, G.USRGRUID, G.NM AS UGRNM FROM ("
+       << rowsAt(connection, events, places)
+       << ") P LEFT JOIN T_DEV D ON D.DEVID = P.DEVUID LEFT JOIN T_EVTTYP E ON E.EVT = P.EVT"
+          " LEFT JOIN T_USR U ON U.USRID = P.USRID LEFT JOIN T_USRGR G ON G.USRGRUID = U.USRGRUID";
+  return EntitiesById<LogEvent>("PLACE", rows).inOrder(places);
+}
+
+Pieces<LogEventPtr> findEvents(const Months& months, Search search, bool withImages, int& total) {
   if (search.order.empty()) search.order = newestFirst;
   const Page page = findPage(months, events, search);
   total = search.total ? page.total : 0;
-  std::vector<LogEventPtr> list;
-  if (page.months.empty()) return list;
-  Statement rows(search.connection);
-  rows << "SELECT P.*, D.NM AS DEVNM, E.NM AS EVTNM, U.NM AS USRNM, G.USRGRUID, G.NM AS UGRNM FROM ("
-       << rowsOf(page, events, search)
-       << ") P LEFT JOIN T_DEV D ON D.DEVID = P.DEVUID LEFT JOIN T_EVTTYP E ON E.EVT = P.EVT"
-          " LEFT JOIN T_USR U ON U.USRID = P.USRID LEFT JOIN T_USRGR G ON G.USRGRUID = U.USRGRUID"
-       << Sql{search.order};
-  rows.each([&](const Row& row) { list.push_back(std::make_shared<LogEvent>(entityOf<LogEvent>(row))); });
-  warnIfCut(list.size(), search);
-  if (withImages) readImages(search.connection, page.months, list);
-  return list;
+  Connection* const connection = search.connection;
+  return inPieces(placesOf(page, events, search),
+                  [connection, withImages, size = std::size_t{0}](const Places& places) mutable {
+                    const auto list = readEvents(connection, places);
+                    if (withImages) readImages(connection, list, size);
+                    return list;
+                  });
 }
 
 Months monthsOf(Connection* connection, const ptime& from = {}, const ptime& to = {}) {
@@ -259,38 +296,40 @@ Months monthsOf(Connection* connection, const Query& query) {
 
 }  // namespace
 
-std::vector<LogEventPtr> LogHelper::getEvents(Connection* connection, const Terms& terms, unsigned offset,
-                                              unsigned limit, int& total) {
+Pieces<LogEventPtr> LogHelper::getEvents(Connection* connection, const Terms& terms, unsigned offset,
+                                         unsigned limit, int& total) {
   const LastErrorHelper errors;
   Search search(connection);
   for (const std::string& term : terms) addTerm(search, term);
   search.offset = offset;
   search.limit = limit;
-  return readEvents(monthsOf(connection), search, true, total);
+  return findEvents(monthsOf(connection), search, true, total);
 }
 
-std::vector<LogEventPtr> LogHelper::getEvents(Connection* connection, const Query& query, int& total) {
+Pieces<LogEventPtr> LogHelper::getEvents(Connection* connection, const Query& query, int& total) {
   const LastErrorHelper errors;
   const std::vector<std::string>& columns = query.getColumns();
   const bool withImages = columns.empty() || std::count(columns.begin(), columns.end(), "image_id") > 0;
-  return readEvents(monthsOf(connection, query), searchOf<LogEvent>(connection, query), withImages, total);
+  return findEvents(monthsOf(connection, query), searchOf<LogEvent>(connection, query), withImages, total);
 }
 
-std::vector<data::AlertPtr> LogHelper::getAlerts(Connection* connection, const Query& query, int& total) {
+Pieces<data::AlertPtr> LogHelper::getAlerts(Connection* connection, const Query& query, int& total) {
   const LastErrorHelper errors;
   Search search = searchOf<Alert>(connection, query);
   for (const std::string& word : query.getSearchText()) addTerm(search, patternOf(word));
   search.total = true;
   const Page page = findPage(monthsOf(connection), alerts, search);
   total = page.total;
-  std::vector<data::AlertPtr> list;
-  if (page.months.empty()) return list;
-  rowsOf(page, alerts, search).each([&](const Row& row) {
-    list.push_back(std::make_shared<Alert>(entityOf<Alert>(row)));
-    read(row, list.back()->getLogEvent());
+  return inPieces(placesOf(page, alerts, search), [connection](const Places& places) {
+    Statement rows = rowsAt(connection, alerts, places);
+    return EntitiesById<Alert>("PLACE", rows,
+                               [](const Row& row) {
+                                 auto alert = entityOf<Alert>(row);
+                                 read(row, alert.getLogEvent());
+                                 return alert;
+                               })
+        .inOrder(places);
   });
-  warnIfCut(list.size(), search);
-  return list;
 }
 
 }  // namespace quorvex::database

@@ -4,6 +4,7 @@
 #include "data/card.h"
 #include "data/query.h"
 #include "data/user.h"
+#include "database/pieces.h"
 #include "database/statement.h"
 
 namespace quorvex::database {
@@ -64,13 +65,13 @@ class UserHelper {
   static data::UserPtr getUser(Connection* connection, const std::string& id);  // null when there is none
 
   // Terms are LIKE patterns, of which one must be found. Group 0 means all groups, a limit of 0 all rows.
-  static std::vector<data::UserPtr> listUsers(Connection* connection, const Ids& terms, unsigned offset,
-                                              unsigned limit, std::int64_t group, int& total,
-                                              const Orders& orders, unsigned parts = Everything);
+  static Pieces<data::UserPtr> listUsers(Connection* connection, const Ids& terms, unsigned offset,
+                                         unsigned limit, std::int64_t group, int& total, const Orders& orders,
+                                         unsigned parts = Everything);
   static Ids getUserIds(Connection* connection, const Ids& terms, std::int64_t group);
   // Those whom a task names: in its "UserCollection", or as those whom its "Query" finds.
   static Ids getUserIds(Connection* connection, const ptree& task);
-  static std::vector<data::UserPtr> searchUsers(Connection* connection, const data::Query& query);
+  static Pieces<data::UserPtr> searchUsers(Connection* connection, const data::Query& query);
   static int getCountOfUsers(Connection* connection, const std::string& term);
   static Ids getEditableUserIds(Connection* connection, const Ids& ids, const std::string& operatorId);
 

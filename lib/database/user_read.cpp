@@ -115,13 +115,14 @@ UserPtr UserHelper::getUser(Connection* connection, const std::string& id) {
   return users.empty() ? nullptr : users.front();
 }
 
-std::vector<UserPtr> UserHelper::listUsers(Connection* connection, const Ids& terms, unsigned offset,
-                                           unsigned limit, std::int64_t group, int& total,
-                                           const Orders& orders, unsigned parts) {
+Pieces<UserPtr> UserHelper::listUsers(Connection* connection, const Ids& terms, unsigned offset,
+                                      unsigned limit, std::int64_t group, int& total, const Orders& orders,
+                                      unsigned parts) {
   const LastErrorHelper errors;
   const Statement order = orderBy(connection, orders, User::fields());
   const Statement found = findUsers(connection, "USRUID", terms, group);
-  return read(connection, page(found, order, offset, limit, total), parts);
+  return inPieces(page(found, order, offset, limit, total),
+                  [=](const Uids& uids) { return read(connection, uids, parts); });
 }
 
 UserHelper::Ids UserHelper::getUserIds(Connection* connection, const Ids& terms, std::int64_t group) {
@@ -141,7 +142,7 @@ UserHelper::Ids UserHelper::getUserIds(Connection* connection, const ptree& task
   return getUserIds(connection, terms, query->get<std::int64_t>("group_id", 0));
 }
 
-std::vector<UserPtr> UserHelper::searchUsers(Connection* connection, const data::Query& query) {
+Pieces<UserPtr> UserHelper::searchUsers(Connection* connection, const data::Query& query) {
   if (!query.getConditions().empty()) throw DatabaseException(65640);
   int total = 0;
   return listUsers(connection, {}, std::max(query.getOffset(), 0), std::max(query.getLimit(), 0), 0, total,

@@ -23,7 +23,7 @@ void listEvents(WebRequest& request) {
 
 // Rows with the columns that the query asks for.
 auto columnsOf(const Query& query) {
-  return [&query](const auto& entity, ptree& row) { entity.save(row, query.getColumns()); };
+  return [columns = query.getColumns()](const auto& entity, ptree& row) { entity.save(row, columns); };
 }
 
 void searchEvents(WebRequest& request, const Query& query) {

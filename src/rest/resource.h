@@ -9,6 +9,7 @@
 #include "data/query.h"
 #include "database/audit_helper.h"
 #include "database/connection_manager.h"
+#include "database/pieces.h"
 #include "database/search.h"
 #include "rest/web_request_handler.h"
 #include "service/service_manager.h"
@@ -182,6 +183,14 @@ void answerList(WebRequest& request, const std::string& root, std::size_t total,
   ptree reply;
   putList(reply, root, total, list, save, empty);
   request.response.setJsonContent(std::move(reply));
+}
+
+// The same for a list that may be long: it is read while the reply is written.
+template <class T, class Save = decltype(inFull)>
+void answerList(WebRequest& request, const std::string& root, std::size_t total,
+                const quorvex::database::Pieces<T>& next, Save save = inFull, EmptyRows empty = LeaveOut) {
+  answerList(request, root, total, next(), save, empty);
+  request.response.setMoreRows([next, save] { return toRows(next(), save); });
 }
 
 // The same for an operation on several things, with those for which it has succeeded. When some are missing

@@ -183,10 +183,10 @@ void diagnose(WebRequest& request) {
   if (devices.empty()) return;
 
   int total = 0;
-  const auto users =
+  const auto users = inOnePiece(
       UserHelper::listUsers(connection(), {}, 0, mostRows, 0, total, {},
-                            UserHelper::WithCredentials | UserHelper::WithCards | UserHelper::WithGroups);
-  const auto blacklist = CardHelper::getBlacklists(connection(), {}, 0, mostRows, total);
+                            UserHelper::WithCredentials | UserHelper::WithCards | UserHelper::WithGroups));
+  const auto blacklist = inOnePiece(CardHelper::getBlacklists(connection(), {}, 0, mostRows, total));
 
   std::size_t room = mostRows;
   const auto add = [&room](ptree& to, const std::string& name, const auto& list, auto save) {

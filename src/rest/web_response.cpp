@@ -1,5 +1,7 @@
 #include "rest/web_response.h"
 
+#include <algorithm>
+
 #include "common/web_response_code.h"
 
 using quorvex::ptree;
@@ -27,6 +29,7 @@ const char* statusString(int status) {
 void WebResponse::setJsonContent(ptree&& tree) {
   setHeaderItem("content-type", "application/json");
   json_.swap(tree);
+  moreRows_ = nullptr;
 }
 
 void WebResponse::addTaskResult(const ptree& result) {
@@ -41,6 +44,31 @@ const ptree& WebResponse::withResponse() {
   response.put("message", message_.empty() ? WebResponseCode::message(code_) : message_);
   json_.put_child("Response", response);
   return json_;
+}
+
+void WebResponse::writeContent(const Write& write) {
+  // Texts have no line breaks, so this is where the rows of {"UserCollection": {"rows": [...]}} end.
+  const std::string endOfRows = "\n        ]";
+  std::string text = quorvex::writeJson(withResponse());
+  if (moreRows_) {
+    const std::size_t end = std::min(text.rfind(endOfRows), text.size());
+    write(text.substr(0, end));
+    text.erase(0, end);
+    for (ptree rows; moreRows_().swap(rows), !rows.empty();) {
+      ptree list;
+      list.put_child("Collection.rows", ptree()).swap(rows);
+      const std::string more = quorvex::writeJson(list);
+      const std::size_t begin = more.find('[') + 1;
+      write("," + more.substr(begin, more.rfind(endOfRows) - begin));
+    }
+  }
+  write(text);
+}
+
+std::string WebResponse::getContent() {
+  std::string content;
+  writeContent([&](const std::string& text) { content += text; });
+  return content;
 }
 
 std::string WebResponse::getHeader() const {

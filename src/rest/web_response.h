@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <string>
 
@@ -16,6 +17,10 @@ class WebResponse {
   void setTaskId(int task) { task_ = task; }
   void setHeaderItem(const std::string& name, const std::string& value) { header_[name] = value; }
   void setJsonContent(quorvex::ptree&& tree);
+  // The rows that follow those in the content, which ends with its only list: some at each call, and none
+  // after the last. They are made while the reply is written.
+  using Rows = std::function<quorvex::ptree()>;
+  void setMoreRows(Rows next) { moreRows_ = std::move(next); }
   void addTaskResult(
       const quorvex::ptree& result);  // its objects, in place of what is there under their keys
 
@@ -23,7 +28,9 @@ class WebResponse {
   const quorvex::ptree& withResponse();  // the same with "Response", which is put into it
 
   std::string getHeader() const;
-  std::string getContent() { return quorvex::writeJson(withResponse()); }
+  using Write = std::function<void(const std::string&)>;
+  void writeContent(const Write& write);  // in pieces, since it may be long
+  std::string getContent();
   std::string toString() { return getHeader() + getContent(); }
 
  private:
@@ -32,4 +39,5 @@ class WebResponse {
   std::string message_;
   std::map<std::string, std::string> header_;
   quorvex::ptree json_;
+  Rows moreRows_;
 };

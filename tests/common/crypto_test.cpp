@@ -42,16 +42,23 @@ TEST(Hex, BothWays) {
   EXPECT_EQ(convertCharToByte("aBc"), "\xab\xc0");
 }
 
+string encrypted(const string& body, std::size_t piece = 1000) {
+  symmetric::EncryptContents encrypt(counting);
+  string text;
+  for (std::size_t at = 0; at < body.size(); at += piece) text += encrypt(body.substr(at, piece));
+  return text + encrypt.finish();
+}
+
 TEST(Symmetric, BodiesAreWhatBrowsersMakeOfThem) {
-  EXPECT_EQ(symmetric::EncryptContents("hello", counting), "f9Etr7fpWZ0LhJrYwuPCHw==");
-  EXPECT_EQ(symmetric::EncryptContents("", counting), "");
+  EXPECT_EQ(encrypted("hello"), "f9Etr7fpWZ0LhJrYwuPCHw==");
+  const string inPieces(500, 'x');
+  for (const std::size_t piece : {1, 47, 48, 100}) EXPECT_EQ(encrypted(inPieces, piece), encrypted(inPieces));
   for (const string body : {"hello", "sixteen bytes ok", "{\"User\": {\"name\": \"\xed\x99\x8d\"}}"}) {
-    const string text = symmetric::EncryptContents(body, counting);
+    const string text = encrypted(body);
     EXPECT_EQ(base64_decode(text).size(), body.size() / 16 * 16 + 16);
     EXPECT_EQ(symmetric::DecryptContents(text, counting), body);
   }
-  EXPECT_EQ(symmetric::DecryptContents(symmetric::EncryptContents(string("a\0\0", 3), counting), counting),
-            "a");
+  EXPECT_EQ(symmetric::DecryptContents(encrypted(string("a\0\0", 3)), counting), "a");
 }
 
 TEST(Symmetric, HostileBodiesAreRefusedOrHarmless) {

@@ -48,7 +48,7 @@ class CardStoreTest : public StoreTest {
   std::string blocked(const CardHelper::Terms& terms = {}) {
     int total = 0;
     std::string list;
-    for (const BlackList& entry : CardHelper::getBlacklists(con, terms, 0, 0, total)) {
+    for (const BlackList& entry : inOnePiece(CardHelper::getBlacklists(con, terms, 0, 0, total))) {
       ptree tree;
       entry.save(tree);
       tree.erase("register_datetime");
@@ -133,7 +133,7 @@ TEST_F(CardStoreTest, CardsAreFoundByAllTermsAndByStatus) {
   const auto find = [&](const CardHelper::Terms& terms, int status, unsigned offset = 0, unsigned limit = 0) {
     int total = 0;
     std::string list;
-    for (const Card& card : CardHelper::getCards(con, terms, offset, limit, status, total))
+    for (const Card& card : inOnePiece(CardHelper::getCards(con, terms, offset, limit, status, total)))
       list += card.getValueString(Card::_CARD_ID) + ":" + card.getUser().getValueString(User::_USER_ID) + " ";
     return list + "of " + std::to_string(total);
   };

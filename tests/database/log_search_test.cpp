@@ -8,6 +8,7 @@ using data::AlertStatisticSummary;
 using data::LogEvent;
 using data::Query;
 using database::DatabaseException;
+using database::inOnePiece;
 using database::LogHelper;
 
 namespace {
@@ -28,7 +29,7 @@ class LogSearchTest : public LogTest {
   std::string found(Find&& find) {
     int total = -1;
     std::string text;
-    for (const auto& row : find(total)) text += std::to_string(indexOf(*row)) + ' ';
+    for (const auto& row : inOnePiece(find(total))) text += std::to_string(indexOf(*row)) + ' ';
     return text + "of " + std::to_string(total);
   }
   std::string events(const std::string& query) {
@@ -119,7 +120,7 @@ TEST_F(LogSearchTest, FindsEventsByNamesAndGivesNamesWithThem) {
       data::fromJson<data::ImageData>(parseJson(R"({"image_data": "cGljdHVyZQ==", "image_type": "JPG"})"));
   ASSERT_TRUE(live(record(7, "2015-03-05T00:00:01", 4102, "7"), 1001, pictured));
   int total = 0;
-  const auto event = LogHelper::getEvents(con, {"%Gate%"}, 1, 1, total).front();
+  const auto event = LogHelper::getEvents(con, {"%Gate%"}, 1, 1, total)().front();
   ptree tree;
   event->reset(LogEvent::_SERVER_DATETIME);
   event->save(tree);

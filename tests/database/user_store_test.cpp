@@ -228,7 +228,8 @@ TEST_F(UserStoreTest, ListsSearchSortAndPage) {
     orders[0].setColumn(key);
     int total = 0;
     std::string list;
-    for (const auto& user : UserHelper::listUsers(con, terms, offset, limit, group, total, orders, 0))
+    for (const auto& user :
+         inOnePiece(UserHelper::listUsers(con, terms, offset, limit, group, total, orders, 0)))
       list += user->getValueString(User::_USER_ID) + " ";
     return list + "of " + std::to_string(total);
   };

@@ -87,6 +87,24 @@ TEST_F(Users, AreListedWithTheNumberOfTheirCredentials) {
   EXPECT_EQ(row.count("cards") + row.count("fingerprint_templates"), 0u);
 }
 
+TEST_F(Users, AreReadWhileALongListIsWritten) {
+  connection()->execute(
+      "WITH C (I) AS (VALUES (1000) UNION ALL SELECT I + 1 FROM C WHERE I < 1999)"
+      " INSERT INTO T_USR (USRUID, USRID, NM, ISUSRGR, USRGRUID) SELECT I, I, 'Long \"/\n', 'N', 1 FROM C");
+  WebRequest request = send("GET /api/users?query=long&order_by=user_id:false");
+  connection()->execute("DELETE FROM T_USR WHERE USRUID BETWEEN 1300 AND 1899");
+  const std::string text = request.response.getContent();
+  const quorvex::ptree reply = quorvex::parseJson(text);
+  EXPECT_EQ(quorvex::writeJson(reply), text);
+  int next = 1000;
+  for (const auto& [key, row] : reply.get_child("UserCollection.rows")) {
+    EXPECT_EQ(row.get("user_id", 0), next++);
+    if (next == 1300) next = 1900;
+  }
+  EXPECT_EQ(next, 2000);
+  EXPECT_EQ(reply.get("Response.code", -1), 0);
+}
+
 TEST_F(Users, KeepTheirPins) {
   expect({{"PUT /api/users/5", R"({"User": {"pin": "1234"}})", "0 119"}});
   for (const char* line : {"GET /api/users/5", "GET /api/users?query=kim", "GET /api/users/search"}) {

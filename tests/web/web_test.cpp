@@ -72,6 +72,10 @@ class TaskHandler : public WebRequestHandler {
     assign("/api/ask_device", rest::postTask(TASK_GET_CONFIG));
     assign("/api/watch", rest::postTask(TASK_START_MONITORING));
     assign("/api/look_away", rest::postTask(TASK_STOP_MONITORING));
+    assign("/api/broken_list", rest::anyMethod([](WebRequest& request) {
+             request.response.setJsonContent(parseJson(R"({"Collection": {"rows": [{"id": 1}]}})"));
+             request.response.setMoreRows([]() -> ptree { throw std::runtime_error("no more"); });
+           }));
     assign("/api/meet", rest::anyMethod([this](WebRequest&) { meet(); }));
   }
   bool verifyPermission(const WebRequest&) const override { return true; }
@@ -167,6 +171,18 @@ class WebFront : public SiteTest {
   const std::shared_ptr<FastcgiService> fastcgi = std::make_shared<FastcgiService>();
   const WebSessionPtr session = logIn();
 };
+
+// Or a browser would take what it has for the whole list.
+TEST_F(WebFront, BreaksTheConnectionWhenAListFails) {
+  const int front = fastcgi::ask(
+      {{"DOCUMENT_URI", "/api/broken_list"}, {"HTTPS", "on"}, {"HTTP_QX_SESSION_ID", session->id()}});
+  char bytes[1000];
+  ssize_t size;
+  while ((size = read(front, bytes, sizeof bytes)) > 0) {
+  }
+  EXPECT_TRUE(size < 0 && errno == ECONNRESET);
+  close(front);
+}
 
 TEST_F(WebFront, AnswersWhateverAStrangerSends) {
   const std::string key = session->id();

@@ -50,11 +50,22 @@ std::string decryptAES(std::string_view bytes, const KeyArray& key, const Iv& iv
   return aesCbc(false, bytes, key, iv);
 }
 
-std::string EncryptContents(std::string_view body, const KeyArray& key) {
-  if (body.empty()) return "";
-  const std::size_t padding = block - body.size() % block;
-  return base64_encode(
-      encryptAES(std::string(body).append(padding, static_cast<char>(padding)), key, ivOf(key)));
+EncryptContents::EncryptContents(const KeyArray& key) : key_(key), iv_(ivOf(key)) {}
+
+std::string EncryptContents::operator()(std::string_view text) {
+  constexpr std::size_t whole = 3 * block;
+  rest_ += text;
+  const std::size_t size = rest_.size() / whole * whole;
+  if (size == 0) return "";
+  const std::string bytes = encryptAES(std::string_view(rest_).substr(0, size), key_, iv_);
+  std::copy_n(bytes.end() - block, block, iv_.begin());
+  rest_.erase(0, size);
+  return base64_encode(bytes);
+}
+
+std::string EncryptContents::finish() {
+  const std::size_t padding = block - rest_.size() % block;
+  return base64_encode(encryptAES(rest_.append(padding, static_cast<char>(padding)), key_, iv_));
 }
 
 std::optional<std::string> DecryptContents(std::string_view text, const KeyArray& key) {

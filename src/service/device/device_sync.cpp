@@ -22,6 +22,7 @@ using quorvex::data::BlackList;
 using quorvex::database::AccessLevelHelper;
 using quorvex::database::CardHelper;
 using quorvex::database::DeviceHelper;
+using quorvex::database::inOnePiece;
 using quorvex::database::requireStored;
 using quorvex::database::SyncHelper;
 using quorvex::database::SyncKind;
@@ -161,7 +162,8 @@ void syncBlacklist(const Taken& taken, bool clean, DeviceRequest& request) {
   Sender sender(SyncKind::Blacklist, taken.device, request);
   if (clean) sender.deleteAll();
   int total = 0;
-  const bool any = sender.update(entities(CardHelper::getBlacklists(connection(), {}, 0, 0, total)));
+  const bool any =
+      sender.update(entities(inOnePiece(CardHelper::getBlacklists(connection(), {}, 0, 0, total))));
   if (clean) return;
   if (any)
     sender.remove(entities(CardHelper::getUnblocked(connection(), taken.version.value_or(0))));

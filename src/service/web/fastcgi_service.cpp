@@ -116,21 +116,34 @@ void fail(WebRequest& request, const std::exception& e) {
   request.response.setErrorCode(1000);
 }
 
-std::string enciphered(WebRequest& request) {
+void writeContent(WebRequest& request, const WebResponse::Write& write) {
   WebResponse& response = request.response;
-  if (const auto key = keyOf(request))
-    return response.getHeader() + EncryptContents(response.getContent(), *key);
+  if (!isEnciphered(request)) return response.writeContent(write);
+  if (const auto key = keyOf(request)) {
+    EncryptContents encrypt(*key);
+    response.writeContent([&](const std::string& text) { write(encrypt(text)); });
+    return write(encrypt.finish());
+  }
   // Nobody has named a key: say what went wrong, and nothing else.
   response.setJsonContent({});
-  return response.toString();
+  response.writeContent(write);
 }
 
-std::string replyTo(WebRequest& request) {
+// A long list leaves while it is read. Throws when that fails half-way, or when the browser has gone.
+void writeReply(WebRequest& request, FCGX_Stream* out) {
+  bool begun = false;
+  const auto write = [&](const std::string& text) {
+    const std::string all = begun ? text : request.response.getHeader() + text;
+    begun = true;
+    if (FCGX_PutStr(all.data(), static_cast<int>(all.size()), out) < 0)
+      throw std::runtime_error("nobody reads the reply");
+  };
   try {
-    return isEnciphered(request) ? enciphered(request) : request.response.toString();
+    writeContent(request, write);
   } catch (const std::exception& e) {
+    if (begun) throw;
     fail(request, e);
-    return request.response.toString();
+    write(request.response.getContent());
   }
 }
 
@@ -358,14 +371,21 @@ void FastcgiService::serve(WebRequest& request) {
 }
 
 void FastcgiService::reply(WebRequest& request, Channel& channel) {
-  const std::string text = replyTo(request);
   {
     const std::lock_guard<std::mutex> lock(mutex_);
     channel.served = true;
   }
-  FCGX_PutStr(text.data(), static_cast<int>(text.size()), channel.fcgi.out);
-  FCGX_Finish_r(&channel.fcgi);
-  log(Info, "WEB") << "response(" << channel.thread << "): " << request.str();
+  try {
+    writeReply(request, channel.fcgi.out);
+    FCGX_Finish_r(&channel.fcgi);
+    log(Info, "WEB") << "response(" << channel.thread << "): " << request.str();
+  } catch (const std::exception& e) {
+    log(Warning, "WEB") << "the reply to " << request.str() << " is cut: " << e.what();
+    // The front web server would take an orderly end for that of the reply.
+    const linger none{1, 0};
+    setsockopt(channel.fcgi.ipcFd, SOL_SOCKET, SO_LINGER, &none, sizeof none);
+    FCGX_Detach(&channel.fcgi);
+  }
   closeChannel(channel);
 }
 
