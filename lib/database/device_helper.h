@@ -5,6 +5,7 @@
 #include "data/device.h"
 #include "data/device_type.h"
 #include "data/query.h"
+#include "database/pieces.h"
 #include "database/statement.h"
 
 namespace quorvex::database {
@@ -47,8 +48,9 @@ class DeviceHelper {
   static data::DevicePtr getDevice(Connection* connection, std::uint32_t id);
   // Masters of which name, id, type or group match one of the terms (LIKE patterns), and their slaves. Group
   // 0 means all groups, a limit of 0 all rows. Throws 65638 for an order that no column has.
-  static Devices getDevices(Connection* connection, const Terms& terms, unsigned offset, unsigned limit,
-                            std::int64_t group, const Orders& orders, int& total);
+  static Pieces<data::DevicePtr> getDevices(Connection* connection, const Terms& terms, unsigned offset,
+                                            unsigned limit, std::int64_t group, const Orders& orders,
+                                            int& total);
   static Ids getDeviceIds(Connection* connection, const Terms& terms, std::int64_t group);
 
   // Live devices without their settings.

@@ -90,12 +90,13 @@ DevicePtr DeviceHelper::getDevice(Connection* connection, std::uint32_t id) {
   return devices.empty() ? nullptr : devices.front();
 }
 
-DeviceHelper::Devices DeviceHelper::getDevices(Connection* connection, const Terms& terms, unsigned offset,
-                                               unsigned limit, std::int64_t group, const Orders& orders,
-                                               int& total) {
+Pieces<DevicePtr> DeviceHelper::getDevices(Connection* connection, const Terms& terms, unsigned offset,
+                                           unsigned limit, std::int64_t group, const Orders& orders,
+                                           int& total) {
   const LastErrorHelper errors;
   const Statement order = orderBy(connection, orders, Device::fields(), unknownOrder);
-  return read(connection, page(findDevices(connection, terms, group), order, offset, limit, total));
+  return inPieces(page(findDevices(connection, terms, group), order, offset, limit, total),
+                  [connection](const std::vector<std::int64_t>& ids) { return read(connection, ids); });
 }
 
 DeviceHelper::Ids DeviceHelper::getDeviceIds(Connection* connection, const Terms& terms, std::int64_t group) {

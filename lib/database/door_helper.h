@@ -4,6 +4,7 @@
 
 #include "data/door.h"
 #include "data/query.h"
+#include "database/pieces.h"
 #include "database/statement.h"
 
 namespace quorvex::database {
@@ -46,9 +47,8 @@ class DoorHelper {
   static data::DoorPtr getDoor(Connection* connection, std::int64_t id);  // null when there is none
   // Terms are LIKE patterns, each of which must be found in the door's name or description or in the name of
   // something that it refers to. Group 0 means all doors, a limit of 0 all rows.
-  static std::vector<data::DoorPtr> getDoors(Connection* connection, const Terms& terms, unsigned offset,
-                                             unsigned limit, std::int64_t group, const Orders& orders,
-                                             int& total);
+  static Pieces<data::DoorPtr> getDoors(Connection* connection, const Terms& terms, unsigned offset,
+                                        unsigned limit, std::int64_t group, const Orders& orders, int& total);
   // By row and in the order of the ids, deleted doors too.
   static std::vector<data::DoorPtr> read(Connection* connection, const Ids& ids);
 

@@ -98,9 +98,8 @@ DoorPtr DoorHelper::getDoor(Connection* connection, std::int64_t id) {
   return stillExist(connection, id) ? read(connection, {id}).front() : nullptr;
 }
 
-std::vector<DoorPtr> DoorHelper::getDoors(Connection* connection, const Terms& terms, unsigned offset,
-                                          unsigned limit, std::int64_t group, const Orders& orders,
-                                          int& total) {
+Pieces<DoorPtr> DoorHelper::getDoors(Connection* connection, const Terms& terms, unsigned offset,
+                                     unsigned limit, std::int64_t group, const Orders& orders, int& total) {
   const LastErrorHelper errors;
   Statement found(connection), order(connection);
   found << "SELECT DRUID FROM " << namedDoors << " WHERE DEL = 'N' AND "
@@ -113,7 +112,8 @@ std::vector<DoorPtr> DoorHelper::getDoors(Connection* connection, const Terms& t
     order << " ORDER BY NM";
   else
     order << orderBy(connection, orders, Door::fields(), 65638);
-  return read(connection, page(found, order, offset, limit, total));
+  return inPieces(page(found, order, offset, limit, total),
+                  [connection](const Ids& ids) { return read(connection, ids); });
 }
 
 DoorHelper::Ids DoorHelper::getDoorIds(Connection* connection) {

@@ -30,7 +30,7 @@ std::string viewIn(const std::string& file) {
 void print(WebRequest& request, const std::string& view) {
   ptree parameter;
   parameter.put("view", view);
-  parameter.put("data", request.response.getContent());
+  parameter.put_child("data", ptree()).data() = request.response.getContent();
   request.response.setJsonContent({});
   attach(request, TASK_GENERATE_REPORT, std::move(parameter));
 }

@@ -203,7 +203,8 @@ TEST_F(DeviceStoreTest, ListsHoldMastersWithTheirSlaves) {
     byName.setDescending(true);
     int total = 0;
     std::string ids;
-    for (const auto& device : DeviceHelper::getDevices(con, terms, offset, limit, group, {byName}, total))
+    for (const auto& device :
+         inOnePiece(DeviceHelper::getDevices(con, terms, offset, limit, group, {byName}, total)))
       ids += std::to_string(device->getValueInt(Device::_DEVICE_ID)) + " ";
     return ids + "of " + std::to_string(total);
   };
@@ -218,7 +219,7 @@ TEST_F(DeviceStoreTest, ListsHoldMastersWithTheirSlaves) {
   data::SortOrder unknown;
   unknown.setColumn("nothing");
   int total = 0;
-  EXPECT_EQ(outcome([&] { return DeviceHelper::getDevices(con, {}, 0, 0, 0, {unknown}, total).size(); }),
+  EXPECT_EQ(outcome([&] { return DeviceHelper::getDevices(con, {}, 0, 0, 0, {unknown}, total)().size(); }),
             65638);
 
   EXPECT_EQ(DeviceHelper::getAllParentDeviceIds(con), (Ids{10, 20, 21}));

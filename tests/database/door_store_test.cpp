@@ -308,7 +308,7 @@ TEST_F(DoorStoreTest, ListsSearchSortAndPage) {
     if (*key) orders[0].setColumn(key);
     int total = 0;
     std::string list;
-    for (const auto& door : DoorHelper::getDoors(con, terms, offset, limit, group, orders, total))
+    for (const auto& door : inOnePiece(DoorHelper::getDoors(con, terms, offset, limit, group, orders, total)))
       list += door->getValueString(Door::_NAME) + " ";
     return list + "of " + std::to_string(total);
   };

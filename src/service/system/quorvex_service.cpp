@@ -1,5 +1,7 @@
 #include "service/system/quorvex_service.h"
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <ctime>
 #include <filesystem>
@@ -50,6 +52,7 @@ void QuorvexService::start() {
   queue_.post([this] { removeExpiredSessions(); });
   queue_.post([this] { removeOldPages(); });
   queue_.post([this] { backUpAtNight(); });
+  queue_.post([this] { giveBackMemory(); });
   queue_.start(5);
   slow_.start(4);
   launcher_.start();
@@ -108,6 +111,12 @@ void QuorvexService::removeExpiredSessions() {
 void QuorvexService::removeOldPages() {
   queue_.postAfter(1h, [this] { removeOldPages(); });
   for (const char* folder : {"nginx/html/report", "nginx/html/download"}) removeOldFiles(folder);
+}
+
+// The heap of each thread keeps what a large body or reply has taken in it.
+void QuorvexService::giveBackMemory() {
+  queue_.postAfter(1min, [this] { giveBackMemory(); });
+  malloc_trim(0);
 }
 
 // At three, unless the server has just been started. The clock may be set meanwhile, so only the time that

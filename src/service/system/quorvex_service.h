@@ -22,6 +22,7 @@ class QuorvexService : public ServiceBase, public std::enable_shared_from_this<Q
   void removeExpiredSessions();
   void removeOldPages();
   void backUpAtNight();
+  void giveBackMemory();
 
   QuorvexTaskHandler handler_;
   LauncherLink launcher_;
