@@ -192,12 +192,13 @@ bool AccessGroupHelper::membersChanged(Connection* connection, const Ids& users,
   return groups.empty() || updateModified(connection, groups);
 }
 
-std::vector<AccessGroupPtr> AccessGroupHelper::getAccessGroups(Connection* connection, const Terms& terms,
-                                                               unsigned offset, unsigned limit, int& total,
-                                                               const Orders& orders) {
+Pieces<AccessGroupPtr> AccessGroupHelper::getAccessGroups(Connection* connection, const Terms& terms,
+                                                          unsigned offset, unsigned limit, int& total,
+                                                          const Orders& orders) {
   const LastErrorHelper errors;
   const Statement order = orderBy(connection, orders, AccessGroup::fields(), 0);
-  return readWithMembers(connection, page(findGroups(connection, terms), order, offset, limit, total));
+  return inPieces(page(findGroups(connection, terms), order, offset, limit, total),
+                  [connection](const Ids& ids) { return readWithMembers(connection, ids); });
 }
 
 AccessGroupPtr AccessGroupHelper::getAccessGroup(Connection* connection, std::int64_t id) {

@@ -2,6 +2,7 @@
 
 #include "data/access_group.h"
 #include "data/query.h"
+#include "database/pieces.h"
 #include "database/statement.h"
 
 namespace quorvex::database {
@@ -35,9 +36,9 @@ class AccessGroupHelper {
 
   // Terms are LIKE patterns, one of which must be found in the name or description of the group, of one of
   // its access levels, or of their schedules, door groups or doors. A limit of 0 means all groups.
-  static std::vector<data::AccessGroupPtr> getAccessGroups(Connection* connection, const Terms& terms,
-                                                           unsigned offset, unsigned limit, int& total,
-                                                           const Orders& orders);
+  static Pieces<data::AccessGroupPtr> getAccessGroups(Connection* connection, const Terms& terms,
+                                                      unsigned offset, unsigned limit, int& total,
+                                                      const Orders& orders);
   // Null when there is none.
   static data::AccessGroupPtr getAccessGroup(Connection* connection, std::int64_t id);
   static Ids getAccessGroupIds(Connection* connection, const Terms& terms);

@@ -28,11 +28,21 @@ std::string viewIn(const std::string& file) {
 
 // The list that the reply holds now goes to the report engine, which takes its time.
 void print(WebRequest& request, const std::string& view) {
-  ptree parameter;
-  parameter.put("view", view);
-  parameter.put_child("data", ptree()).data() = request.response.getContent();
+  std::string data;
+  bool indented = true;  // half of a long list is indentation
+  request.response.writeContent([&](const std::string& text) {
+    for (const char c : text) {
+      indented = c == '\n' || (indented && c == ' ');
+      if (!indented) data += c;
+    }
+  });
   request.response.setJsonContent({});
-  attach(request, TASK_GENERATE_REPORT, std::move(parameter));
+  attach(request, TASK_GENERATE_REPORT, {}).setParameter([&] {  // which copies nothing
+    ptree parameter;
+    parameter.put("view", view);
+    parameter.put_child("data", ptree()).data().swap(data);
+    return parameter;
+  }());
 }
 
 }  // namespace

@@ -256,7 +256,8 @@ TEST_F(AccessStoreTest, GroupsAreFoundByWhatTheyOpen) {
     orders[0].setColumn(key);
     int total = 0;
     std::string list;
-    for (const auto& group : AccessGroupHelper::getAccessGroups(con, terms, offset, limit, total, orders))
+    for (const auto& group :
+         inOnePiece(AccessGroupHelper::getAccessGroups(con, terms, offset, limit, total, orders)))
       list += group->getValueString(AccessGroup::_NAME) + " ";
     return list + "of " + std::to_string(total);
   };

@@ -138,8 +138,9 @@ void QuorvexTaskHandler::executeTriggerAction(const ServiceTaskPtr& task) {
 void QuorvexTaskHandler::generateReport(ServiceTask& task) {
   const ptree& parameter = task.parameter();
   int count = 0;
-  char** const names = generate_report("list", parameter.get("view", ""), parameter.get_child("data", ptree()).data(),
-                                       count, "report/report_config.ini", "svg");
+  char** const names =
+      generate_report("list", parameter.get("view", ""), parameter.get_child("data", ptree()).data(), count,
+                      "report/report_config.ini", "svg");
   log(Info, "SYS") << "total-page: " << count;
   ptree result;
   result.put("FileCollection.total", count);
