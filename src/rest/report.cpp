@@ -37,12 +37,10 @@ void print(WebRequest& request, const std::string& view) {
     }
   });
   request.response.setJsonContent({});
-  attach(request, TASK_GENERATE_REPORT, {}).setParameter([&] {  // which copies nothing
-    ptree parameter;
-    parameter.put("view", view);
-    parameter.put_child("data", ptree()).data().swap(data);
-    return parameter;
-  }());
+  ptree parameter;
+  parameter.put("view", view);
+  parameter.put_child("data", ptree()).data().swap(data);  // too long to be copied, here and below
+  attach(request, TASK_GENERATE_REPORT, {}).setParameter(std::move(parameter));
 }
 
 }  // namespace

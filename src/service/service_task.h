@@ -130,7 +130,7 @@ class ServiceTask {
   void setResponder(int service) { responder_ = service; }
   void setSync(bool sync) { sync_ = sync; }
   void setResponseCode(int code) { responseCode_ = code; }
-  void setParameter(quorvex::ptree tree) { parameter_.swap(tree); }
+  void setParameter(quorvex::ptree&& tree) { parameter_.swap(tree); }
   void setResult(quorvex::ptree tree) { result_.swap(tree); }
 
   // Puts the tree's objects into the result, in place of what is there under their keys. Plain values are

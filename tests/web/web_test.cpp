@@ -152,9 +152,7 @@ class WebFront : public SiteTest {
   }
 
   static void push(int command, const ptree& tree) {
-    const auto task = ServiceTask::createTask(command);
-    task->setParameter(tree);
-    ServiceManager::instance()->postRequest(task);
+    ServiceManager::instance()->postRequest(ServiceTask::createTask(command, tree));
   }
 
   void waitUntilBound(const WebSessionPtr& whose) const {
