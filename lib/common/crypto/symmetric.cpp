@@ -19,13 +19,15 @@ const unsigned char* raw(const Bytes& bytes) {
 }
 
 std::string aesCbc(bool encrypt, std::string_view bytes, const KeyArray& key, const Iv& iv) {
+  // Found once: the search costs as much as a kilobyte.
+  static const EVP_CIPHER* const aes = EVP_CIPHER_fetch(nullptr, "AES-256-CBC", nullptr);
   std::string in(bytes);
   in.resize((in.size() + block - 1) / block * block);
   std::string out(in.size(), '\0');
   int written = 0;
   const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> cipher(EVP_CIPHER_CTX_new(),
                                                                                EVP_CIPHER_CTX_free);
-  if (!cipher || !EVP_CipherInit_ex(cipher.get(), EVP_aes_256_cbc(), nullptr, raw(key), raw(iv), encrypt) ||
+  if (!cipher || !EVP_CipherInit_ex(cipher.get(), aes, nullptr, raw(key), raw(iv), encrypt) ||
       !EVP_CIPHER_CTX_set_padding(cipher.get(), 0) ||
       !EVP_CipherUpdate(cipher.get(), reinterpret_cast<unsigned char*>(out.data()), &written, raw(in),
                         static_cast<int>(in.size())))
