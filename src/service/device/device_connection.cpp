@@ -25,7 +25,8 @@ constexpr int ANSWER_TIME = 15;  // for a terminal to prove that it is alive
 constexpr std::size_t HANDSHAKE_SIZE = 68;
 constexpr std::size_t WAITING_SIZE = 1 << 16;
 constexpr std::size_t MAX_BACKLOG = 1 << 20;
-constexpr std::size_t WRITE_SIZE = 1 << 16;
+constexpr std::size_t FIRST_SIZE = 1 << 12;  // that may leave at once
+constexpr std::size_t WRITE_SIZE = 1 << 16;  // in its turn
 // Little, since nothing overtakes what is in there, and what is in there counts as sent. With half as much
 // the system waits for late acknowledgements.
 constexpr int SYSTEM_BUFFER = 1 << 16;
@@ -246,8 +247,12 @@ void DeviceConnection::put(const packet_ptr& message, const SendingPtr& sending)
   {
     const std::lock_guard<std::mutex> lock(mutex_);
     if (status_ == Closed) return;
-    (isUrgent(message->getUInt16(QX2_CMD)) ? urgent_ : queue_).push_back({message, sending});
-    if (std::exchange(writing_, true)) return;
+    const bool urgent = isUrgent(message->getUInt16(QX2_CMD));
+    (urgent ? urgent_ : queue_).push_back({message, sending});
+    if (std::exchange(writing_, true)) {
+      if (urgent) post([this] { takeTurn(); });
+      return;
+    }
   }
   post([this] { write(); });
 }
@@ -269,8 +274,9 @@ bool DeviceConnection::beginNext(bool writing) {
 
 // Some whole parts; empty when there is nothing to write. Messages leave one after the other, never mixed.
 std::string DeviceConnection::nextBytes() {
+  const std::size_t most = begun_.frame ? WRITE_SIZE : FIRST_SIZE;
   std::string bytes;
-  while (bytes.size() < WRITE_SIZE && (begun_.frame || beginNext(!bytes.empty()))) {
+  while (bytes.size() < most && (begun_.frame || beginNext(!bytes.empty()))) {
     packet& message = *begun_.frame;
     const std::string_view header = message.readNextHeader();
     const std::string_view payload = message.read(message.getUInt32(QX2_PAYLOAD));
@@ -304,8 +310,26 @@ void DeviceConnection::write() {
                         lastActive_ = Clock::now();
                         if (asked_ != Clock::time_point()) asked_ = lastActive_;
                       }
-                      write();
+                      goOn();
                     }));
+}
+
+// A long message leaves in turns with those of other links: else a door would wait for a thousand of them.
+// Unless it waits behind this one.
+void DeviceConnection::goOn() {
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    waitsForTurn_ = begun_.frame && urgent_.empty();
+  }
+  if (!waitsForTurn_) return write();
+  writeBegan_ = Clock::now();
+  settings_.turns->ask([self = shared_from_this()](const Turns::Turn& turn) {
+    self->post([self, turn] { self->takeTurn(); });
+  });
+}
+
+void DeviceConnection::takeTurn() {
+  if (std::exchange(waitsForTurn_, false)) write();
 }
 
 void DeviceConnection::recall(const SendingPtr& message) {

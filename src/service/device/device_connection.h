@@ -80,6 +80,8 @@ class DeviceConnection : public std::enable_shared_from_this<DeviceConnection> {
   bool beginNext(bool writing);
   std::string nextBytes();
   void write();
+  void goOn();
+  void takeTurn();
   bool hasArrived(const Sending& message);
   bool owesAnAlarm();
 
@@ -100,6 +102,7 @@ class DeviceConnection : public std::enable_shared_from_this<DeviceConnection> {
   Clock::time_point asked_{};        // whether it is alive; zero: not now
   Clock::time_point writeBegan_{};   // zero: nothing is being written
   bool paused_ = false;              // reads no more for now
+  bool waitsForTurn_ = false;        // to write on
   std::string out_;                  // being written
   Message begun_;                    // but not all of it is in there
   std::vector<SendingPtr> leaving_;  // messages that end in there

@@ -86,6 +86,7 @@ void DeviceConnectionManager::accept() {
 }
 
 void DeviceConnectionManager::stop() {
+  if (acceptor_) acceptor_->settings.turns->stop();
   acceptor_.reset();
   for (const auto& link : links_) link->hangUp();
   links_.clear();

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "common/crypto/crypto.h"
+#include "service/device/turns.h"
 #include "service/protocol/packet.h"
 
 // What all links to terminals have in common.
@@ -13,6 +14,7 @@ struct LinkSettings {
       quorvex::Crypto::DEFAULT_COMMUNICATION_ENC_KEY;  // that each link begins with
   bool encrypt = true;
   std::chrono::milliseconds second{1000};  // tests let the time of terminals run faster
+  std::shared_ptr<Turns> turns = std::make_shared<Turns>();  // with long messages
 };
 
 // A message between its request, which may give it up, and the link that takes it to the terminal. Whichever
