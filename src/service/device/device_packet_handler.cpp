@@ -20,6 +20,7 @@ using namespace quorvex::database;
 using quorvex::ptree;
 using quorvex::data::Card;
 using quorvex::data::Device;
+using quorvex::data::DeviceType;
 using quorvex::data::User;
 
 // Stored data
@@ -35,8 +36,9 @@ bool StoredSite::scheduleExists(std::uint32_t id) const {
   return ScheduleHelper::stillExist(connection(), id);
 }
 std::optional<int> StoredSite::deviceType(std::uint32_t deviceId) const {
-  const auto device = DeviceHelper::getDevice(connection(), deviceId);
-  return device ? std::optional<int>(device->getValueInt(Device::_DEVICE_TYPE_ID)) : std::nullopt;
+  const auto type = DeviceHelper::getDeviceType(connection(), deviceId);
+  return type->isSet(DeviceType::_TYPE_UID) ? std::optional<int>(type->getValueInt(DeviceType::_TYPE_UID))
+                                            : std::nullopt;
 }
 std::string StoredSite::deviceTypeName(std::uint32_t type) const {
   return DeviceHelper::getDeviceTypeName(connection(), type);

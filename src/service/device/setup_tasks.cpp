@@ -275,8 +275,8 @@ std::vector<std::uint32_t> completeSettings(const DeviceRequest& request,
 // again each time that it comes back, it would never stay.
 void handleOwnSettings(std::uint32_t device, const ptree& told) {
   const DueSettings due = getDueSettings(connection(), device);
-  const auto stored = DeviceHelper::getDevice(connection(), device);
-  if (stored && (due.blocks & Device::LanBlock) && findChild(told, "lan")) {
+  const bool newAddress = (due.blocks & Device::LanBlock) && findChild(told, "lan");
+  if (const auto stored = newAddress ? DeviceHelper::getDevice(connection(), device) : nullptr) {
     ptree own;
     own.put_child("Device", told);
     const packet_ptr has = packet::createCommandPacket(QX2_CMD_SET_CONFIG, device);
