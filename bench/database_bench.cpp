@@ -214,7 +214,7 @@ void usersDue(Connection* connection) {
       "The 1,000 users that a terminal lacks",
       [&] {
         SyncHelper::Texts ids;
-        for (const auto& user : SyncHelper::getUpdatedUsers(connection, taken)) ids.push_back(user.id);
+        for (const auto& user : SyncHelper::getUpdatedUsers(connection, taken, 1000)) ids.push_back(user.id);
         SyncHelper::getUsers(connection, ids);
       },
       [&] {

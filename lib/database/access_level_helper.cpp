@@ -225,6 +225,12 @@ std::vector<AccessLevelPtr> AccessLevelHelper::read(Connection* connection, cons
   return levels;
 }
 
+bool AccessLevelHelper::haveManyDoors(const std::vector<std::shared_ptr<data::Entity>>& levels) {
+  return std::any_of(levels.begin(), levels.end(), [](const auto& level) {
+    return doorsOf(dynamic_cast<AccessLevel&>(*level)).size() > mostDoors;
+  });
+}
+
 void AccessLevelHelper::keepServedDoors(Connection* connection, std::uint32_t device,
                                         const std::vector<std::shared_ptr<data::Entity>>& levels) {
   for (const auto& entity : levels) {

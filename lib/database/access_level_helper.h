@@ -49,6 +49,7 @@ class AccessLevelHelper {
   // also when there are none. Takes all others out of such levels.
   static void keepServedDoors(Connection* connection, std::uint32_t device,
                               const std::vector<std::shared_ptr<data::Entity>>& levels);
+  static bool haveManyDoors(const std::vector<std::shared_ptr<data::Entity>>& levels);  // one of them
 };
 
 }  // namespace quorvex::database

@@ -86,9 +86,9 @@ Statement above(Connection* connection, SyncKind kind, std::optional<std::uint32
 
 // Condition on doors: one of their readers is the terminal or hangs on its RS-485 line.
 Statement servedBy(Connection* connection, std::uint32_t device) {
-  Statement doors(connection);
-  doors << "EXISTS (SELECT 1 FROM T_DEV WHERE DEVID IN (INSDEVUID, OUSDEVUID) AND " << device
-        << " IN (DEVID, PARENTDEVID))";
+  Statement line(connection), doors(connection);
+  line << "(SELECT DEVID FROM T_DEV WHERE " << device << " IN (DEVID, PARENTDEVID))";
+  doors << "(INSDEVUID IN " << line << " OR OUSDEVUID IN " << line << ")";
   return doors;
 }
 
@@ -108,6 +108,12 @@ SyncTraits::Entities due(Connection* connection, SyncKind kind, const Taken& tak
   if (upTo) rows << " AND LSTMOD <= " << upTo;
   if (kind == SyncKind::Doors) rows << " AND " << servedBy(connection, taken.device);
   return traitsOf(kind).read(connection, rows.list<std::int64_t>());
+}
+
+std::vector<SyncHelper::DueUser> dueUsers(Statement& rows) {
+  std::vector<SyncHelper::DueUser> users;
+  rows.each([&](const Row& row) { users.push_back({row.get<std::string>(0), row.get<std::uint32_t>(1)}); });
+  return users;
 }
 
 bool writeVersion(Connection* connection, SyncKind kind, const Devices& devices,
@@ -256,13 +262,21 @@ SyncTraits::Entities SyncHelper::getDeletedByDevice(Connection* connection, Sync
 }
 
 std::vector<SyncHelper::DueUser> SyncHelper::getUpdatedUsers(Connection* connection,
-                                                             std::optional<std::uint32_t> taken) {
-  std::vector<DueUser> users;
+                                                             std::optional<std::uint32_t> taken,
+                                                             std::size_t most) {
+  Statement due(connection), rows(connection);
+  due << "DEL = 'N' AND " << above(connection, SyncKind::Users, taken);
+  rows << "SELECT USRID, LSTMOD FROM T_USR WHERE " << due
+       << " AND LSTMOD <= IFNULL((SELECT LSTMOD FROM T_USR WHERE " << due
+       << " ORDER BY LSTMOD LIMIT 1 OFFSET " << most - 1 << "), 0xFFFFFFFF) ORDER BY LSTMOD";
+  return dueUsers(rows);
+}
+
+std::vector<SyncHelper::DueUser> SyncHelper::getNewestUsers(Connection* connection, std::size_t number) {
   Statement rows(connection);
-  rows << "SELECT USRID, LSTMOD FROM T_USR WHERE DEL = 'N' AND " << above(connection, SyncKind::Users, taken)
-       << " ORDER BY LSTMOD";
-  rows.each([&](const Row& row) { users.push_back({row.get<std::string>(0), row.get<std::uint32_t>(1)}); });
-  return users;
+  rows << "SELECT USRID, LSTMOD FROM T_USR WHERE DEL = 'N' AND " << needed(SyncKind::Users)
+       << " ORDER BY LSTMOD DESC LIMIT " << number;
+  return dueUsers(rows);
 }
 
 SyncHelper::Texts SyncHelper::getDeletedUsers(Connection* connection, std::optional<std::uint32_t> taken) {

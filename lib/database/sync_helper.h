@@ -99,7 +99,10 @@ class SyncHelper {
     std::string id;
     std::uint32_t version;
   };
-  static std::vector<DueUser> getUpdatedUsers(Connection* connection, std::optional<std::uint32_t> taken);
+  // No more than `most`, but all of the last one's version.
+  static std::vector<DueUser> getUpdatedUsers(Connection* connection, std::optional<std::uint32_t> taken,
+                                              std::size_t most);
+  static std::vector<DueUser> getNewestUsers(Connection* connection, std::size_t number);
   static Texts getDeletedUsers(Connection* connection, std::optional<std::uint32_t> taken);
   // As terminals need them: with the access groups of their user groups among their own.
   static std::vector<data::UserPtr> getUsers(Connection* connection, const Texts& ids);

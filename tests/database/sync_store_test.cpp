@@ -146,14 +146,14 @@ TEST_F(SyncStoreTest, UsersGoWithTheRightsOfTheirGroups) {
   EXPECT_EQ(users[1]->getAccessGroup().size(), 2u);
 
   ASSERT_TRUE(UserHelper::removeUsers(con, {"5"}, ""));
-  const auto updated = SyncHelper::getUpdatedUsers(con, {});
+  const auto updated = SyncHelper::getUpdatedUsers(con, {}, 10);
   ASSERT_EQ(updated.size(), 2u);
   EXPECT_EQ(updated[0].id + updated[1].id, "16");
   EXPECT_EQ(SyncHelper::getDeletedUsers(con, {}), Texts{"5"});
   ASSERT_TRUE(SyncHelper::setLastVersion(con, SyncKind::Users, {7},
                                          SyncHelper::getLastVersion(con, SyncKind::Users)));
   const auto version = taken(SyncKind::Users, 7).version;
-  EXPECT_TRUE(SyncHelper::getUpdatedUsers(con, version).empty());
+  EXPECT_TRUE(SyncHelper::getUpdatedUsers(con, version, 10).empty());
   EXPECT_TRUE(SyncHelper::getDeletedUsers(con, version).empty());
   EXPECT_EQ(behind(SyncKind::Users), Devices{8});
 }

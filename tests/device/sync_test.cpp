@@ -1,5 +1,6 @@
 #include <atomic>
 #include <future>
+#include <numeric>
 
 #include "device/device_site.h"
 #include "service/device/late_terminals.h"
@@ -63,6 +64,30 @@ TEST_F(DeviceSyncTest, SendsUsersInPortionsAndGoesOnWhereTheTerminalStopped) {
   EXPECT_EQ(terminal.next(QX2_CMD_DEL_USER)->payload().substr(8, 5), std::string("1005\0", 5));
   EXPECT_EQ(portions.back(), 1u);
   EXPECT_EQ(recorded("USR"), "200:1002");
+}
+
+// Neither do they all stand in memory, nor do later changes wait for them or send them again.
+TEST_F(DeviceSyncTest, SendsVeryManyUsersInStepsAndTheNewestAtOnce) {
+  add({200});
+  start(10ms);
+  std::vector<std::uint32_t> portions;
+  auto options = terminal(200);
+  options.heard = [&](const packet_ptr& frame) {
+    if (frame->getUInt16(QX2_CMD) == QX2_CMD_SET_USER) portions.push_back(frame->getUInt32(QX2_PARAM1));
+  };
+  TerminalSimulator terminal(options);
+  ASSERT_TRUE(waitStatus(200, 1));
+  addUsers(6000);
+  portions.clear();
+  EXPECT_EQ(ask(TASK_SYNC_USER, "{}").substr(0, 2), "0:");
+  EXPECT_TRUE(waitFor("SELECT USR FROM T_LSTSYNSTA WHERE DEVID = 200", 6000));
+  ASSERT_EQ(portions.size(), 13u);
+  EXPECT_EQ(portions.front(), 50u);
+  EXPECT_EQ(std::accumulate(portions.begin(), portions.end(), 0u), 50u + 5999) << "it had version 1";
+
+  const std::string all = R"({"SyncOption": {"clean": true}, "DeviceCollection": {"rows": [{"id": 200}]}})";
+  EXPECT_EQ(ask(TASK_SYNC_ALL, all).substr(0, 2), "1:") << "the rest follows";
+  EXPECT_TRUE(waitFor("SELECT USR FROM T_LSTSYNSTA WHERE DEVID = 200", 6000));
 }
 
 // One row of each kind.
@@ -246,7 +271,7 @@ class DoorDuringSyncTest : public DeviceSyncTest {
  protected:
   DoorDuringSyncTest() {
     add({200});
-    addUsers(5000);
+    addUsers(4900);
     sql("INSERT INTO T_DR (DRUID, NM, DRGRUID, INSDEVUID) VALUES (5, 'Lobby', 1, 200);"
         "INSERT INTO T_FNGPTMPL (USRUID, FNGPIDX, TMPL0, TMPL1)"
         " SELECT USRUID, I, RANDOMBLOB(384), RANDOMBLOB(384) FROM T_USR, (SELECT 0 AS I UNION SELECT 1)");

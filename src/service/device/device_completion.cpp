@@ -72,15 +72,20 @@ void recordGoals(const DeviceRequest& request, const std::map<std::uint32_t, Pac
   }
 }
 
+bool contains(const std::vector<std::uint32_t>& devices, std::uint32_t device) {
+  return std::find(devices.begin(), devices.end(), device) != devices.end();
+}
+
 void completeSyncAll(const DeviceRequest& request, const Outcome& outcome) {
   if (request.brokeOff) return;  // the task's code says why
   ServiceTask& task = *request.task();
   const bool allGood =
       std::all_of(outcome.begin(), outcome.end(), [](const auto& each) { return each.second == 0; });
   const bool anyLeftOut = task.parameter().get("DeviceCollectionExcluded.total", 0) != 0;
-  task.setResponseCode(allGood && !anyLeftOut ? 0 : 1);
+  task.setResponseCode(allGood && !anyLeftOut && request.unfinished.empty() ? 0 : 1);
   for (const auto& [device, code] : outcome)
-    if (code == 0 && DeviceHelper::needToSyncDevice(connection(), device) &&
+    if (code == 0 && !contains(request.unfinished, device) &&
+        DeviceHelper::needToSyncDevice(connection(), device) &&
         !DeviceHelper::setUpdateCount(connection(), device, 1))
       log(Info, "SYS") << "counts as never synchronised: " << device;  // until the next time
 }

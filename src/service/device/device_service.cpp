@@ -250,6 +250,7 @@ void DeviceService::noteProgress(const DeviceRequest& request, const Outcome& ou
       if (links_.isConnectedDevice(device)) late_.returned(device);  // while this was sent over its last link
     }
   }
+  for (const std::uint32_t device : request.unfinished) late_.noticed(device);
   late_.bringUpToDate();
 }
 

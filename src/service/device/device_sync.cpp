@@ -36,6 +36,9 @@ using Entities = SyncTraits::Entities;
 namespace {
 
 constexpr std::size_t USERS_IN_A_FRAME = 500;
+// That a request brings to a terminal. More would fill the memory, and others' changes would wait for them.
+constexpr std::size_t MOST_USERS = 5000;
+constexpr std::size_t NEWEST_USERS = 50;
 
 bool wantsCleanStart(const ptree& parameter) {
   return parameter.get("SyncOption.clean", false);
@@ -71,14 +74,19 @@ SyncGoal goalOf(SyncKind kind, const ptree& parameter) {
   return goal;
 }
 
-// The frames of one kind for one terminal.
+// Terminals that are equally far behind, and so are sent the same frames.
+using Groups = std::map<std::optional<std::uint32_t>, Devices>;
+
+// The same frames of one kind for all these terminals, with one payload.
 class Sender {
  public:
-  Sender(SyncKind kind, std::uint32_t device, DeviceRequest& request)
-      : kind_(kind), traits_(traitsOf(kind)), device_(device), request_(request) {}
+  Sender(SyncKind kind, Devices devices, DeviceRequest& request)
+      : kind_(kind), traits_(traitsOf(kind)), devices_(std::move(devices)), request_(request) {}
 
   void deleteAll() { deleteAll(traits_.command + 2); }
-  void deleteAll(std::uint16_t command) { pushForAll(command, device_, request_); }
+  void deleteAll(std::uint16_t command) {
+    for (const std::uint32_t device : devices_) pushForAll(command, device, request_);
+  }
 
   bool update(const Entities& entities) { return send(traits_.command, 1, treeOf(entities)); }
   void updateMembers(const Entities& accessGroups) {
@@ -103,33 +111,42 @@ class Sender {
 
   // False without a record: a list of none would mean all of them.
   bool send(std::uint16_t command, std::uint16_t option, const ptree& tree) {
-    const packet_ptr frame = packet::createCommandPacket(command, device_);
+    const packet_ptr frame = packet::createCommandPacket(command, 0);
     frame->setUInt16(QX2_OPTION, option);
     if (!DevicePacketBuilder().build(frame, tree, 0xFFFFFFFF) || frame->getUInt32(QX2_PARAM1) == 0)
       return false;
-    request_.pushRequestPacket(device_, frame);
+    for (const std::uint32_t device : devices_)
+      request_.pushRequestPacket(device, packet::createSharedPacket(frame));
     return true;
   }
 
   const SyncKind kind_;
   const SyncTraits& traits_;
-  const std::uint32_t device_;
+  const Devices devices_;
   DeviceRequest& request_;
 };
 
-void syncRules(SyncKind kind, const Taken& taken, std::uint32_t version, bool clean, bool members,
-               DeviceRequest& request) {
-  Sender sender(kind, taken.device, request);
-  if (clean) sender.deleteAll();
+void syncRules(SyncKind kind, const Devices& devices, std::optional<std::uint32_t> before,
+               std::uint32_t version, bool clean, bool members, DeviceRequest& request) {
+  const Taken taken{devices.front(), before};
   const Entities updated = SyncHelper::getUpdatedByDevice(connection(), kind, taken, version);
-  if (kind == SyncKind::AccessLevels) AccessLevelHelper::keepServedDoors(connection(), taken.device, updated);
+  if (kind == SyncKind::AccessLevels && AccessLevelHelper::haveManyDoors(updated)) {
+    if (devices.size() > 1) {  // each is sent those that it serves
+      for (const std::uint32_t device : devices)
+        syncRules(kind, {device}, before, version, clean, members, request);
+      return;
+    }
+    AccessLevelHelper::keepServedDoors(connection(), taken.device, updated);
+  }
+  Sender sender(kind, devices, request);
+  if (clean) sender.deleteAll();
   sender.update(updated);
   if (members && kind == SyncKind::AccessGroups) sender.updateMembers(updated);
   if (!clean) sender.remove(SyncHelper::getDeletedByDevice(connection(), kind, taken, version));
 }
 
 void syncDoors(const Taken& taken, std::uint32_t version, bool clean, DeviceRequest& request) {
-  Sender sender(SyncKind::Doors, taken.device, request);
+  Sender sender(SyncKind::Doors, {taken.device}, request);
   if (clean) {
     sender.deleteAll();
     sender.deleteAll(QX2_CMD_DEL_APB_ZONE);
@@ -147,26 +164,26 @@ void syncLostDoors(const SyncGoal& doors, bool clean, DeviceRequest& request) {
   for (const Taken& taken : goal.before) {
     if (clean) break;  // they lose all of them
     const auto lost = SyncHelper::getRemovalJobToSyncByDevice(connection(), taken, goal.version);
-    Sender(SyncKind::Doors, taken.device, request).remove({lost.begin(), lost.end()});
+    Sender(SyncKind::Doors, {taken.device}, request).remove({lost.begin(), lost.end()});
   }
   request.goals.push_back(goal);
 }
 
 // The whole list, and what has left it. When none is left a terminal forgets them all.
-void syncBlacklist(const Taken& taken, bool clean, DeviceRequest& request) {
+void syncBlacklist(const Devices& devices, std::uint32_t before, bool clean, DeviceRequest& request) {
   const auto entities = [](const std::vector<BlackList>& list) {
     Entities pointers;
     for (const BlackList& entry : list) pointers.push_back(std::make_shared<BlackList>(entry));
     return pointers;
   };
-  Sender sender(SyncKind::Blacklist, taken.device, request);
+  Sender sender(SyncKind::Blacklist, devices, request);
   if (clean) sender.deleteAll();
   int total = 0;
   const bool any =
       sender.update(entities(inOnePiece(CardHelper::getBlacklists(connection(), {}, 0, 0, total))));
   if (clean) return;
   if (any)
-    sender.remove(entities(CardHelper::getUnblocked(connection(), taken.version.value_or(0))));
+    sender.remove(entities(CardHelper::getUnblocked(connection(), before)));
   else
     sender.deleteAll();
 }
@@ -179,15 +196,20 @@ void syncKind(SyncKind kind, const ptree& parameter, DeviceRequest& request, boo
   const bool upToAVersion =
       !findChild(parameter, "DeviceCollection.rows") && findChild(parameter, "SyncHelper");
   if (kind == SyncKind::Doors && !upToAVersion) syncLostDoors(goal, clean, request);
+  Groups groups;
   for (const Taken& taken : goal.before) {
+    if (!clean && taken.version >= goal.version) continue;
     log(Debug, "SYS") << "sync " << lowerName(kind) << " for device: " << taken.device;
     if (kind == SyncKind::Doors)
       syncDoors(taken, goal.version, clean, request);
-    else if (kind == SyncKind::Blacklist)
-      syncBlacklist(taken, clean, request);
     else
-      syncRules(kind, taken, goal.version, clean, members, request);
+      groups[taken.version].push_back(taken.device);
   }
+  for (const auto& [version, devices] : groups)
+    if (kind == SyncKind::Blacklist)
+      syncBlacklist(devices, version.value_or(0), clean, request);
+    else
+      syncRules(kind, devices, version, goal.version, clean, members, request);
   request.goals.push_back(goal);
 }
 
@@ -252,7 +274,11 @@ void pushDeletedUsers(const SyncHelper::Texts& ids, const Devices& devices, Devi
 
 }  // namespace
 
+// A terminal that lacks very many is sent the first of them, and the rest when it has taken these. After a
+// change, which must not send it all of that once more, it gets the newest ones alone: somebody may have lost
+// a right.
 void syncUsers(const ptree& parameter, DeviceRequest& request) {
+  const bool afterAChange = !findChild(parameter, "DeviceCollection.rows");
   const bool clean = wantsCleanStart(parameter);
   const SyncGoal all = goalOf(SyncKind::Users, parameter);
   // Terminals that are equally far behind are sent the same frames.
@@ -264,12 +290,20 @@ void syncUsers(const ptree& parameter, DeviceRequest& request) {
     Devices devices;
     for (const Taken& taken : goal.before) devices.push_back(taken.device);
     if (clean)
-      for (const std::uint32_t device : devices) Sender(SyncKind::Users, device, request).deleteAll();
+      Sender(SyncKind::Users, devices, request).deleteAll();
     else
       pushDeletedUsers(SyncHelper::getDeletedUsers(connection(), version), devices, request);
-    goal.portions =
-        pushUsers(SyncHelper::getUpdatedUsers(connection(), version), std::move(devices), true, request);
-    request.goals.push_back(goal);
+    auto due = SyncHelper::getUpdatedUsers(connection(), version, MOST_USERS);
+    const bool unfinished = due.size() >= MOST_USERS && due.back().version < goal.version;
+    if (unfinished) {
+      request.unfinished.insert(request.unfinished.end(), devices.begin(), devices.end());
+      if (afterAChange)
+        due = SyncHelper::getNewestUsers(connection(), NEWEST_USERS);
+      else
+        goal.version = due.back().version;
+    }
+    goal.portions = pushUsers(due, std::move(devices), true, request);
+    if (!unfinished || !afterAChange) request.goals.push_back(goal);
   }
 }
 
