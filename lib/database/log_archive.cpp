@@ -73,8 +73,7 @@ bool isCopied(Connection* connection, const LogTableIdx& month) {
   return !changedAlerts(connection, alertsOf(month)).exists();
 }
 
-// Puts the copy in place of the month, unless something has come since. Only the main file changes, so a
-// crash leaves the month in one place or the other.
+// Lets the copy stand for the month, unless something has come since.
 bool replaceByCopy(Connection* connection, const LogTableIdx& month) {
   Transaction transaction(connection);
   if (!isCopied(connection, month)) return false;
@@ -84,13 +83,22 @@ bool replaceByCopy(Connection* connection, const LogTableIdx& month) {
            " LGALMTRSTRCTABLENM = 'backup.' || LGALMTRSTRCTABLENM WHERE TABLEIDXUID = "
         << month.getValueInt(LogTableIdx::_ID);
   run(names);
-  for (const int table : {LogTableIdx::_LOG_TABLE, LogTableIdx::_LOG_IMAGE_TABLE,
-                          LogTableIdx::_LOG_ALARM_TRACE_TABLE, LogTableIdx::_LOG_ALARM_EVENT_TABLE}) {
-    Statement drop(connection);
-    drop << "DROP TABLE main." << Sql{month.getValueString(table)};
-    run(drop);
-  }
   return transaction.finish();
+}
+
+// What the main file still has of archived months. Indexes first and one at a time: with millions of events
+// each takes seconds, in which nobody else can write.
+void dropArchived(Connection* connection) {
+  Statement parts(connection);
+  parts
+      << "SELECT type || ' main.' || name FROM main.sqlite_master JOIN T_LGTBIDX ON 'backup.' || tbl_name IN"
+         " (LGTABLENM, LGIMGDATTABLENM, ALMEVTTABLENM, LGALMTRSTRCTABLENM)"
+         " WHERE type IN ('index', 'table') AND sql IS NOT NULL ORDER BY type";
+  for (const std::string& part : parts.list<std::string>()) {
+    Statement drop(connection);
+    run(drop << "DROP " << Sql{part});
+    std::this_thread::sleep_for(pause);
+  }
 }
 
 }  // namespace
@@ -112,6 +120,7 @@ void LogHelper::backupLogTables(Connection* connection, int months) {
     if (round == mostRounds)
       log(Warning, "SYS") << "event log: left for the next night: " << eventsOf(month).text;
   }
+  dropArchived(connection);
 }
 
 void LogHelper::completeArchive(Connection* connection) {

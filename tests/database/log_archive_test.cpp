@@ -56,9 +56,11 @@ TEST_F(LogArchiveTest, GoesOnAfterAStopOrACrashAndThenTakesLateRecords) {
   EXPECT_EQ(table("SELECT LGTABLENM FROM T_LGTBIDX"), "backup.T_LG201503");
   EXPECT_EQ(table("SELECT COUNT(*) FROM main.sqlite_master WHERE name LIKE '%201503%'"), "0");
 
+  con->execute("CREATE TABLE main.T_LG201503 (EVT)");  // as another crash leaves it
   ASSERT_TRUE(upload(record(2501, "2015-03-31T00:00:00", 4609) + record(2502, "2015-03-31T00:00:00", 4609)));
   LogHelper::backupLogTables(con, 2);
   EXPECT_EQ(found(), "2502 27");
+  EXPECT_EQ(table("SELECT COUNT(*) FROM main.sqlite_master WHERE name LIKE '%201503%'"), "0");
 
   connection_.close();
   std::filesystem::remove(folder / "site.db.log.bk");

@@ -32,7 +32,7 @@ bool isStopping() {
   return Configuration::stopServer();
 }
 
-void archiveOldEvents() {
+void moveOldEvents() {
   log(Info, "SYS") << "start backup log tables";
   database::LogHelper::backupLogTables(database::connection(),
                                        Configuration::instance().backupLogTableMonths());
@@ -50,7 +50,7 @@ void exportFile(const std::string& file, const std::string& target, const databa
 void exportFirst() {
   const std::string backup = path() + ".bk", exported = path() + ".enc";
   exportFile(path(), exported, isStopping);
-  archiveOldEvents();
+  moveOldEvents();
   exportFile(path() + archive, path() + archive + ".enc", isStopping);
   fs::remove(backup);
   fs::create_hard_link(exported, backup);
@@ -94,7 +94,16 @@ void backUpDatabase(ServiceTask& task) {
     return task.setResponseCode(800);
   }
   log(Info, "SYS") << "DB Backup End :" << target;
-  archiveOldEvents();
+}
+
+void archiveOldEvents() {
+  const std::unique_lock<std::mutex> lock(copying, std::try_to_lock);
+  if (!lock || change.accepted) return;
+  try {
+    moveOldEvents();
+  } catch (const std::exception& e) {
+    log(Error, "SYS") << "old events stay until the next backup: " << e.what();
+  }
 }
 
 void encryptDatabase(ServiceTask& task) {

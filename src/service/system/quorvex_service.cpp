@@ -12,6 +12,7 @@
 #include "database/database_exception.h"
 #include "rest/web_session.h"
 #include "service/service_manager.h"
+#include "service/system/database_tasks.h"
 #include "service/system/stored_keys.h"
 
 namespace fs = std::filesystem;
@@ -86,7 +87,9 @@ void QuorvexService::handleRequest(const ServiceTaskPtr& task) {
     task->setResponseCode(1000);
   }
   const bool restarts = command == TASK_ENCRYPT_DB && task->responseCode() == 0;
+  const bool archives = command == TASK_BACKUP_DB && task->responseCode() == 0;
   if (task->sync()) ServiceManager::instance()->postResponse(task);
+  if (archives) archiveOldEvents();
   if (restarts)
     queue_.postAfter(500ms, [] {  // the answer goes first
       log(Error, "SYS") << "stop quorvex server : changed db encryption mode";
