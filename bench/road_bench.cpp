@@ -1,5 +1,19 @@
 // How long a door, an event, an alarm and a new user take through the whole server, on a site with 1,000
 // terminals, 200,000 users and two million events; and what becomes of doors amid all kinds of trouble.
+//
+// road_bench PROGRAM EVENTS has PROGRAM start the server, in its site folder. So it is tried at the speed of
+// a small board, with one core at a fifth of its time and 512 MB, and the page cache counts:
+//
+//   #!/bin/sh
+//   cd /sys/fs/cgroup
+//   mkdir -p cpu/board cpuset/board memory/board
+//   echo 20000 >cpu/board/cpu.cfs_quota_us
+//   echo 0 >cpuset/board/cpuset.mems
+//   echo 1 >cpuset/board/cpuset.cpus
+//   echo 512M >memory/board/memory.limit_in_bytes
+//   for group in cpu cpuset memory; do echo $$ >$group/board/tasks; done
+//   cd "$OLDPWD"
+//   exec ./quorvex
 
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -41,13 +55,13 @@ INSERT INTO T_ALMSETEVT (EVT, ALMSETUID) VALUES (22016, 3);
 )";
 
 constexpr const char* manyEvents = R"(
-WITH C (I) AS (VALUES (1) UNION ALL SELECT I + 1 FROM C WHERE I < 2000000)
+WITH C (I) AS (VALUES (1) UNION ALL SELECT I + 1 FROM C WHERE I < NUMBER)
 INSERT INTO MONTH (EVT, DEVLGIDX, DEVDT, SRVDT, DEVUID, USRID, DRUID)
   SELECT 4102, I, strftime('%s', 'now', 'start of month') + I % 80000, datetime('now'),
          540000001 + I % 1000, 100001 + I * 7919 % 200000, 1 + I % 1000 FROM C)";
 
 // Terminals know all users and rules.
-void enlarge(const std::string& database) {
+void enlarge(const std::string& database, const std::string& events) {
   Connection connection(database, "");
   if (!connection.open()) throw std::runtime_error("no database");
   connection.execute("BEGIN");
@@ -57,37 +71,53 @@ void enlarge(const std::string& database) {
   for (const SyncKind kind : syncKinds) {
     const std::uint32_t version = SyncHelper::getLastVersion(&connection, kind);
     const SyncHelper::Devices behind = SyncHelper::getDevicesToSync(&connection, kind, version);
-    if (!behind.empty()) SyncHelper::setLastVersion(&connection, kind, behind, version);
+    if (!behind.empty() && !SyncHelper::setLastVersion(&connection, kind, behind, version))
+      throw std::runtime_error("terminals know nothing");
   }
   std::string sql = manyEvents;
   const auto month = openMonth(&connection, boost::posix_time::second_clock::universal_time());
   sql.replace(sql.find("MONTH"), 5, eventsOf(month).text);
+  sql.replace(sql.find("NUMBER"), 6, events);
   connection.execute(sql + "; COMMIT");
 }
 
 class Road {
  public:
-  Road() {
+  Road(const std::string& program, const std::string& events) {
     server_.startNginx();
-    start();
+    start("./quorvex");
     server_.stop();
-    enlarge(server_.path("db/quorvex2.db"));
-    start();
-    TerminalSimulator::Options options;
-    options.type = 8;
-    options.keep = false;
-    options.heard = [this](const packet_ptr& message) { hear(message->getUInt16(QX2_CMD)); };
-    for (int i = 0; i < TERMINALS; ++i) {
-      options.id = FIRST_TERMINAL + i;
-      terminals_.push_back(std::make_unique<TerminalSimulator>(options));
-    }
-    while (watched_ < TERMINALS) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    enlarge(server_.path("db/quorvex2.db"), events);
+    start(program);
+    link();
     const auto [name, password] = server_.firstLogin();
     browser_.logIn(name, password);
   }
 
   RestClient browser() const { return browser_; }
   const RunningServer& server() const { return server_; }
+
+  // The power has been away from all terminals but that of the door.
+  void linkAgain() {
+    terminals_.resize(1);
+    watched_ = 1;
+    link();
+  }
+  // Takes everything from the last so many terminals, and waits until they have all users again.
+  void renew(int terminals) {
+    std::string rows;
+    for (int i = TERMINALS - terminals; i < TERMINALS; ++i)
+      rows += (rows.empty() ? "" : ", ") + ("{\"id\": " + std::to_string(FIRST_TERMINAL + i) + "}");
+    portions_ = 0;
+    browser().request("POST", "/api/devices/sync?clean=true",
+                      R"({"DeviceCollection": {"rows": [)" + rows + "]}}");
+    while (portions_ < terminals * 400) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  double list(const std::string& uri) {
+    const auto begin = Clock::now();
+    browser_.request("GET", uri);
+    return timeSince(begin);
+  }
 
   // Until the terminal hears that it shall open its door.
   double door() {
@@ -134,9 +164,20 @@ class Road {
   }
 
  private:
-  void start() {
-    server_.start();
+  void start(const std::string& program) {
+    server_.start(server_.path(""), program);
     server_.waitForLog("fastcgi service is started");
+  }
+  void link() {
+    TerminalSimulator::Options options;
+    options.type = 8;
+    options.keep = false;
+    options.heard = [this](const packet_ptr& message) { hear(message->getUInt16(QX2_CMD)); };
+    while (terminals_.size() < TERMINALS) {
+      options.id = FIRST_TERMINAL + terminals_.size();
+      terminals_.push_back(std::make_unique<TerminalSimulator>(options));
+    }
+    while (watched_ < TERMINALS) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
 
   // The time until the terminals have heard that command so many times.
@@ -154,6 +195,7 @@ class Road {
   }
   void hear(std::uint16_t command) {
     if (command == QX2_CMD_START_LOG_MON) ++watched_;
+    if (command == QX2_CMD_SET_USER) ++portions_;
     const std::lock_guard<std::mutex> lock(mutex_);
     if (command != awaited_ || missing_ == 0 || --missing_ != 0) return;
     last_ = Clock::now();
@@ -171,8 +213,9 @@ class Road {
   }
 
   RunningServer server_;
-  std::atomic<int> watched_{0};  // terminals that send their events
-  std::mutex mutex_;             // guards what follows
+  std::atomic<int> watched_{0};   // terminals that send their events
+  std::atomic<int> portions_{0};  // of users, that they have been sent
+  std::mutex mutex_;              // guards what follows
   std::condition_variable changed_;
   std::uint16_t awaited_ = 0;
   int missing_ = 0;
@@ -239,32 +282,41 @@ void measure(const std::string& what, Round round) {
   print(what, times);
 }
 
-// Opens doors until another browser has its answer.
-void measureAmid(const std::string& what, Road& road, const std::string& uri, const std::string& body) {
-  auto answer = std::async(std::launch::async, [browser = road.browser(), uri, body]() mutable {
-    return browser.request("POST", uri, body).code();
-  });
+// Opens doors until the work is done.
+template <class Work>
+void measureAmid(const std::string& what, Road& road, Work work) {
+  auto end = std::async(std::launch::async, work);
   Times times;
   do times.push_back(road.door());
-  while (answer.wait_for(std::chrono::seconds(0)) != std::future_status::ready);
-  if (answer.get() != 0) throw std::runtime_error(uri + " fails");
+  while (end.wait_for(std::chrono::seconds(0)) != std::future_status::ready);
+  end.get();
   print(what, times);
+}
+
+void measureAmid(const std::string& what, Road& road, const std::string& uri, const std::string& body) {
+  measureAmid(what, road, [browser = road.browser(), uri, body]() mutable {
+    if (browser.request("POST", uri, body).code() != 0) throw std::runtime_error(uri + " fails");
+  });
 }
 
 }  // namespace
 
-int main(int, char** argv) {
+int main(int argc, char** argv) {
   enterOwnNetwork(argv);
   rlimit files{};
   getrlimit(RLIMIT_NOFILE, &files);
   files.rlim_cur = files.rlim_max;
   setrlimit(RLIMIT_NOFILE, &files);
 
-  Road road;
+  Road road(argc > 1 ? argv[1] : "./quorvex", argc > 2 ? argv[2] : "2000000");
   measure("Open a door", [&] { return road.door(); });
   measure("An event, to a browser", [&] { return road.event(); });
   measure("An alarm, to the relay of another terminal", [&] { return road.alarm(); });
   measure("A new user, to the last of the terminals", [&] { return road.user(); });
+  measure("A page of users by name", [&] { return road.list("/api/users?limit=50&order_by=name:true"); });
+  measure("A page of events", [&] { return road.list("/api/events?limit=50"); });
+  measureAmid("Open a door while all other terminals come back", road, [&] { road.linkAgain(); });
+  measureAmid("Open a door while 100 terminals are sent all users", road, [&] { road.renew(100); });
   {
     const Strangers strangers(5);
     measure("Open a door while strangers disturb every port", [&] { return road.door(); });
