@@ -86,8 +86,8 @@ TEST_F(DeviceSyncTest, SendsVeryManyUsersInStepsAndTheNewestAtOnce) {
   EXPECT_EQ(std::accumulate(portions.begin(), portions.end(), 0u), 50u + 5999) << "it had version 1";
 
   const std::string all = R"({"SyncOption": {"clean": true}, "DeviceCollection": {"rows": [{"id": 200}]}})";
-  EXPECT_EQ(ask(TASK_SYNC_ALL, all).substr(0, 2), "1:") << "the rest follows";
-  EXPECT_TRUE(waitFor("SELECT USR FROM T_LSTSYNSTA WHERE DEVID = 200", 6000));
+  EXPECT_EQ(ask(TASK_SYNC_ALL, all).substr(0, 2), "0:");
+  EXPECT_EQ(recorded("USR"), "200:6000") << "whoever asks for all is answered when the terminal has all";
 }
 
 // One row of each kind.

@@ -5,8 +5,10 @@
 #include "common/logger.h"
 #include "database/device_helper.h"
 #include "database/sync_helper.h"
+#include "service/device/device_sync.h"
 #include "service/device/device_tasks.h"
 #include "service/protocol/commands.h"
+#include "service/service_base.h"
 
 using quorvex::ptree;
 using quorvex::database::DeviceHelper;
@@ -105,6 +107,21 @@ void addAnswers(const PacketCodes& codes, ServiceTask& task) {
 }
 
 }  // namespace
+
+bool goesOn(const DeviceRequest& request) {
+  const ServiceTask& task = *request.task();
+  if (request.unfinished.empty() || request.brokeOff || followsAChange(task) ||
+      task.requester() == ServiceBase::Device)
+    return false;
+  // Else what could not be taken, or noted, would be sent for ever.
+  return std::all_of(request.goals.begin(), request.goals.end(), [](const SyncGoal& goal) {
+    std::vector<std::uint32_t> devices;
+    for (const Taken& before : goal.before) devices.push_back(before.device);
+    const auto now = SyncHelper::getTaken(connection(), goal.kind, devices);
+    return std::all_of(now.begin(), now.end(),
+                       [&goal](const Taken& taken) { return taken.version >= goal.version; });
+  });
+}
 
 bool recordsWhatItDid(const DeviceRequest& request) {
   const int command = request.task()->command();

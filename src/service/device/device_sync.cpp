@@ -274,11 +274,15 @@ void pushDeletedUsers(const SyncHelper::Texts& ids, const Devices& devices, Devi
 
 }  // namespace
 
+bool followsAChange(const ServiceTask& task) {
+  return task.command() == TASK_SYNC_USER && !findChild(task.parameter(), "DeviceCollection.rows");
+}
+
 // A terminal that lacks very many is sent the first of them, and the rest when it has taken these. After a
 // change, which must not send it all of that once more, it gets the newest ones alone: somebody may have lost
 // a right.
 void syncUsers(const ptree& parameter, DeviceRequest& request) {
-  const bool afterAChange = !findChild(parameter, "DeviceCollection.rows");
+  const bool afterAChange = followsAChange(*request.task());
   const bool clean = wantsCleanStart(parameter);
   const SyncGoal all = goalOf(SyncKind::Users, parameter);
   // Terminals that are equally far behind are sent the same frames.

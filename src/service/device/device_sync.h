@@ -7,6 +7,7 @@
 // parameter says which terminals: those of its "DeviceCollection.rows", the one of its "SyncHelper", or all
 // that are behind.
 void syncUsers(const quorvex::ptree& parameter, DeviceRequest& request);
+bool followsAChange(const ServiceTask& task);  // of users, and names no terminals
 // `members`: whether access groups are sent with their users, since these do not come with the users
 // themselves.
 void syncKind(quorvex::database::SyncKind kind, const quorvex::ptree& parameter, DeviceRequest& request,

@@ -10,6 +10,8 @@
 #include "service/protocol/commands.h"
 #include "service/service_manager.h"
 
+using quorvex::ptree;
+
 // Sending
 
 void PendingRequests::send(const DeviceRequestPtr& request) {
@@ -148,10 +150,21 @@ void PendingRequests::answerTask(const DeviceRequestPtr& request) {
   }
   const ServiceTaskPtr& task = request->task();
   Outcome outcome;
+  bool more = false;
   try {
     outcome = completeTask(*request, links_);
+    more = goesOn(*request);
   } catch (...) {
     task->setResponseCode(logException());
+  }
+  if (more) {
+    request->unfinished.clear();
+    completed(*request, outcome);
+    ptree parameter = task->parameter();
+    parameter.put("SyncOption.clean", false);
+    task->setParameter(std::move(parameter));
+    task->setResponseCode(0);
+    return ServiceManager::instance()->postRequest(task);
   }
   ServiceManager::instance()->postResponse(task);
   completed(*request, outcome);
