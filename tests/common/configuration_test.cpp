@@ -186,7 +186,8 @@ TEST_F(ConfigurationTest, TheKeysOfTerminalsStayOnTheBoard) {
   const string key = "abcdefghijklmnopqrstuvwxyz01234", pinKey = "43210zyxwvutsrqponmlkjihgfedcba";
   write("system.conf", "{\"Quorvex\": {\"terminal_key\": \"" + key + "\", \"terminal_pin_key\": \"" + pinKey +
                            "\", \"server_port\": \"4000\"}}");
-  std::filesystem::permissions("system.conf", std::filesystem::perms::owner_read);
+  const auto ownersOnly = std::filesystem::perms::owner_read | std::filesystem::perms::owner_write;
+  std::filesystem::permissions("system.conf", ownersOnly);
   Configuration configuration;
   configuration.load();
   EXPECT_EQ(configuration.terminalKey(), crypto::keys::toKey(key));
@@ -208,7 +209,7 @@ TEST_F(ConfigurationTest, TheKeysOfTerminalsStayOnTheBoard) {
   next.load();
   EXPECT_EQ(next.terminalKey(), crypto::keys::toKey(key));
   EXPECT_THAT(read("system.conf"), testing::Not(testing::HasSubstr("server_ip_list")));
-  EXPECT_EQ(std::filesystem::status("system.conf").permissions(), std::filesystem::perms::owner_read);
+  EXPECT_EQ(std::filesystem::status("system.conf").permissions(), ownersOnly);
 
   write("system.conf", R"({"Quorvex": {"terminal_key": "short"}})");
   next.load();

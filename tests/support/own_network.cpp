@@ -11,7 +11,9 @@ void enterOwnNetwork(char** arguments) {
   setenv("QUORVEX_OWN_NETWORK", "1", 1);
   std::vector<const char*> command = {
       "unshare", geteuid() == 0 ? "-n" : "-rn", "sh", "-c",
-      "ip link set lo up && ip route add 255.255.255.255 dev lo src 127.0.0.1 && exec \"$0\" \"$@\""};
+      "ip link set lo up && ip route add 255.255.255.255 dev lo src 127.0.0.1 &&"
+      // Some tests open more connections than a user's programs may have without asking.
+      " ulimit -n $(ulimit -Hn) && exec \"$0\" \"$@\""};
   while (*arguments) command.push_back(*arguments++);
   command.push_back(nullptr);
   execvp(command[0], const_cast<char**>(command.data()));
