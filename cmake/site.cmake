@@ -17,7 +17,7 @@ install(DIRECTORY DESTINATION nginx/temp)
 install(CODE "set(source \"${PROJECT_SOURCE_DIR}/site\")")
 install(CODE [[
   file(GLOB reports RELATIVE "${source}" "${source}/report/*")
-  foreach(file system.conf log.conf nginx/conf/nginx_http.conf nginx/conf/nginx_https.conf ${reports})
+  foreach(file log.conf nginx/conf/nginx_http.conf nginx/conf/nginx_https.conf ${reports})
     set(kept "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/${file}")
     if(NOT EXISTS "${kept}")
       configure_file("${source}/${file}" "${kept}" COPYONLY)

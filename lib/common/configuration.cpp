@@ -62,13 +62,15 @@ bool canBind(const std::string& address, const std::string& port) {
 
 // A file that is there but cannot be read is kept under another name, because the defaults take its place.
 bool read(const std::string& file, ptree& tree, const char* failure) {
+  if (!std::filesystem::exists(file)) {  // as in a new site
+    log(Info, "DBG") << file << " is made with the defaults";
+    return false;
+  }
   try {
     tree = readJsonFile(file);
     return true;
   } catch (const std::exception& e) {
-    const bool missing = !std::filesystem::exists(file);
-    log(missing ? Warning : Error, "DBG") << failure << e.what();  // with the line in round brackets
-    if (missing) return false;
+    log(Error, "DBG") << failure << e.what();  // with the line in round brackets
   }
   std::string kept = file + ".bad";
   for (int next = 2; std::filesystem::exists(kept); ++next) kept = file + ".bad" + std::to_string(next);
@@ -175,8 +177,7 @@ Configuration& Configuration::instance() {
 bool Configuration::load() {
   ptree settings, csvOption;
   const bool found = read(settingsFile, settings, "failed to load configuration: ");
-  const bool csvFound = std::filesystem::exists(csvFile) &&  // a new site has none
-                        read(csvFile, csvOption, "failed to load user csv option: ");
+  const bool csvFound = read(csvFile, csvOption, "failed to load user csv option: ");
   {
     const std::lock_guard<std::mutex> lock(mutex_);
     tree_ = settings;

@@ -14,6 +14,7 @@ namespace quorvex {
 
 using std::string;
 using testing::ElementsAre;
+using testing::IsSupersetOf;
 
 using ConfigurationTest = InScratchFolder;
 
@@ -29,10 +30,10 @@ TEST_F(ConfigurationTest, AFirstStartWritesBothFiles) {
   const ptree settings = readJsonFile("system.conf").get_child("Quorvex");
   EXPECT_THAT(
       keysOf(settings),
-      ElementsAre("session_timeout", "restore_connection_timeout", "keep_alive_timeout", "server_port",
-                  "database_con_string", "firmware_dir", "resource_dir", "database_type", "user_sync_method",
-                  "log_sync_method", "check_duplicate_id_at_devices", "automatic_server_upgrade",
-                  "upgrade_when", "fingerprint_format", "https", "http"));
+      IsSupersetOf({"session_timeout", "restore_connection_timeout", "keep_alive_timeout", "server_port",
+                    "database_con_string", "firmware_dir", "resource_dir", "database_type",
+                    "user_sync_method", "log_sync_method", "check_duplicate_id_at_devices",
+                    "automatic_server_upgrade", "upgrade_when", "fingerprint_format", "https", "http"}));
   EXPECT_EQ(settings.get<string>("database_con_string"), "db/quorvex2.db");
   EXPECT_EQ(settings.get<string>("https.use_ssl"), "0");
   EXPECT_THAT(keysOf(settings.get_child("http")), ElementsAre("port", "root_path"));

@@ -23,7 +23,7 @@ using testing::HasSubstr;
 using testing::Not;
 
 void useDatabase(const RunningServer& server, const std::string& path, bool encrypted = false) {
-  auto settings = quorvex::readJsonFile(server.path("system.conf"));
+  quorvex::ptree settings;
   settings.put("Quorvex.database_con_string", path);
   settings.put("Quorvex.enable_database_encryption", encrypted);
   quorvex::writeJsonFile(server.path("system.conf"), settings);
