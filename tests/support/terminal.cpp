@@ -1,5 +1,6 @@
 // A terminal to play with, beside a running server.
 
+#include <algorithm>
 #include <iostream>
 #include <sstream>
 
@@ -29,9 +30,22 @@ std::string bytesOf(const std::string& hex) {
   return bytes;
 }
 
+// In hexadecimal. Records are mostly zeros, so a long run of them is only counted: "0746 00*94 01".
+std::string shown(std::string_view bytes) {
+  std::string text;
+  for (std::size_t at = 0, end; at < bytes.size(); at = end) {
+    end = std::min(bytes.find_first_not_of('\0', at), bytes.size());
+    if (end == at) ++end;
+    const bool counted = end - at > 8;
+    text += counted ? " 00*" + std::to_string(end - at) + " "
+                    : quorvex::crypto::convertByteToChar(bytes.substr(at, end - at));
+  }
+  return text;
+}
+
 void print(const packet_ptr& message) {
   std::cout << DevicePacketParser::what(message->getUInt16(QX2_CMD)) << " " << message->str() << " "
-            << quorvex::crypto::convertByteToChar(message->payload()) << std::endl;
+            << shown(message->payload()) << std::endl;
 }
 
 // False for what is not understood.
