@@ -75,8 +75,11 @@ class DeviceSite : public testing::Test {
   }
   bool waitFor(const std::string& query, int value) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
-    while (number(query) != value && std::chrono::steady_clock::now() < end) std::this_thread::yield();
-    return number(query) == value;
+    while (number(query) != value) {  // which may soon change again
+      if (std::chrono::steady_clock::now() > end) return false;
+      std::this_thread::yield();
+    }
+    return true;
   }
   static quorvex::database::Connection* connection() { return quorvex::database::connection(); }
   // Devices that connect to the server by themselves.
