@@ -361,8 +361,8 @@ TEST_F(DeviceServiceTest, AsksABusyTerminalOnceAtATimeHoweverOftenItComesBack) {
   for (int i = 0; i < 5; ++i) {
     terminal = nullptr;
     while (reaches(200)) std::this_thread::yield();
-    terminal = std::make_unique<TerminalSimulator>(DeviceSite::terminal(200));
-    terminal->reply(QX2_CMD_START_LOG_MON, 2);
+    terminal = std::make_unique<TerminalSimulator>(DeviceSite::terminal(200),
+                                                   [](auto& each) { each.reply(QX2_CMD_START_LOG_MON, 2); });
     ASSERT_TRUE(terminal->next(QX2_CMD_START_LOG_MON));
   }
   const auto begin = std::chrono::steady_clock::now();

@@ -153,8 +153,7 @@ TEST_F(SettingsTest, ATerminalThatBreaksDownOverItsSettingsIsLeftInServiceAtLast
   meet();
   editAndWait(200, R"({"display": {"volume": 30}})");
   for (int i = 0; i < 5; ++i) {
-    TerminalSimulator weak(terminal());
-    weak.silent(QX2_CMD_SET_CONFIG);
+    TerminalSimulator weak(terminal(), [](auto& each) { each.silent(QX2_CMD_SET_CONFIG); });
     ASSERT_TRUE(weak.next(QX2_CMD_SET_CONFIG)) << i;
     weak.close();
     ASSERT_TRUE(waitFor("SELECT STA FROM T_DEV", 0));

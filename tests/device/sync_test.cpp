@@ -104,8 +104,8 @@ TEST_F(DeviceSyncTest, BringsATerminalThatIsBackUpToDateAndAsksAgainWhatItRefuse
   addUsers(1);
   sql(RULES);
   start(10ms);
-  TerminalSimulator first(terminal(200)), refusing(terminal(300));
-  refusing.reply(QX2_CMD_SET_SCHEDULE, 256);
+  TerminalSimulator first(terminal(200));
+  TerminalSimulator refusing(terminal(300), [](auto& each) { each.reply(QX2_CMD_SET_SCHEDULE, 256); });
   EXPECT_TRUE(waitStatus(200, 1));
   std::string order;
   for (const auto& frame : first.parts()) {
@@ -202,8 +202,8 @@ TEST_F(DeviceSyncTest, TellsATerminalAtOnceWhatItMissedWhateverItRefuses) {
   addUsers(1);
   start();
   for (const bool again : {false, true}) {
-    TerminalSimulator terminal(DeviceSite::terminal(200));
-    terminal.reply(QX2_CMD_SET_SCHEDULE, 256);
+    TerminalSimulator terminal(DeviceSite::terminal(200),
+                               [](auto& each) { each.reply(QX2_CMD_SET_SCHEDULE, 256); });
     if (again) {
       EXPECT_TRUE(terminal.next(QX2_CMD_DEL_USER)) << "within a minute";
       break;

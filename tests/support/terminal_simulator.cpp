@@ -43,7 +43,8 @@ int boundSocket(int type, int port) {
 
 }  // namespace
 
-TerminalSimulator::TerminalSimulator(Options options) : options_(std::move(options)), log_(options_.log) {
+TerminalSimulator::TerminalSimulator(Options options, const Prepare& prepare)
+    : options_(std::move(options)), log_(options_.log) {
   check(pipe2(wake_, O_CLOEXEC), "pipe");  // a server that a test starts must not hold its other end
   if (options_.udp) udp_ = boundSocket(SOCK_DGRAM, UDP_PORT);
   if (options_.listen) {
@@ -57,6 +58,7 @@ TerminalSimulator::TerminalSimulator(Options options) : options_(std::move(optio
     if (!options_.away) throw std::runtime_error("no server answers");
     options_.away();
   }
+  if (prepare) prepare(*this);
   thread_ = std::thread([this] { run(); });
 }
 

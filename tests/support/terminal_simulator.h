@@ -35,7 +35,9 @@ class TerminalSimulator {
     std::function<void()> away = nullptr;  // called when it has no link; it then dials until it has one
   };
 
-  explicit TerminalSimulator(Options options);
+  // The server asks at once, so what the terminal does from the start is said in `prepare`.
+  using Prepare = std::function<void(TerminalSimulator&)>;
+  explicit TerminalSimulator(Options options, const Prepare& prepare = nullptr);
   ~TerminalSimulator();
   TerminalSimulator(const TerminalSimulator&) = delete;
   TerminalSimulator& operator=(const TerminalSimulator&) = delete;
