@@ -209,7 +209,8 @@ Places placesOf(const Page& page, const Source& source, const Search& search) {
   const bool nested = page.months.size() > most;
   Statement rows(search.connection);
   if (page.months.empty()) return {};
-  rows << "SELECT PLACE FROM (" << Sql{nested ? "SELECT * FROM (" : ""};
+  // Only a union that gives the columns of its order is read in that order.
+  rows << "SELECT PLACE, P.* FROM (" << Sql{nested ? "SELECT * FROM (" : ""};
   for (std::size_t i = 0; i < page.months.size(); ++i) {
     if (i > 0) rows << Sql{i % most == 0 ? ") UNION ALL SELECT * FROM (" : " UNION ALL "};
     source.rows(rows, page.months[i]);

@@ -88,6 +88,14 @@ TEST_F(LogSearchTest, FindsEventsOfAllMonthsInTheArchiveToo) {
             "backup.T_LG201503\nbackup.T_LG201504");
 }
 
+// Events of one second keep their order on a page that reaches into the month before.
+TEST_F(LogSearchTest, ShowsEachEventOnOnePage) {
+  const std::string second = "2015-04-01T00:00:00";
+  ASSERT_TRUE(upload(record(7, second, 4102) + record(8, second, 4102)));
+  EXPECT_EQ(events(R"({"limit": 2, "offset": 2})"), "8 7 of 8");
+  EXPECT_EQ(events(R"({"limit": 2, "offset": 4})"), "4 3 of 8");
+}
+
 // Clocks that go wrong fill many months. Here they all have the events of one.
 TEST_F(LogSearchTest, FindsEventsInAnyNumberOfMonths) {
   con->execute(
