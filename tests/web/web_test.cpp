@@ -107,10 +107,11 @@ class WebFront : public SiteTest {
     fastcgi->stop();
   }
 
-  static WebSessionPtr logIn() {
+  static WebSessionPtr logIn(std::int64_t uid = 2) {
     const auto session = std::make_shared<WebSession>();
     session->generateId();
-    session->setOperator(2, "1", "admin");
+    session->setOperator(uid, "1", "admin");
+    session->setAddress("192.0.2.1");
     session->start();
     return session;
   }
@@ -180,6 +181,17 @@ TEST_F(WebFront, BreaksTheConnectionWhenAListFails) {
   }
   EXPECT_TRUE(size < 0 && errno == ECONNRESET);
   close(front);
+}
+
+TEST_F(WebFront, GivesFilesToWhoeverIsStillAnOperatorAtTheAddress) {
+  constexpr int nobody = 77;
+  for (int i = 0; i < 20; ++i) logIn(nobody);
+  const std::string answer = fastcgi::request({{"REQUEST_METHOD", "GET"},
+                                               {"DOCUMENT_URI", "/api/session"},
+                                               {"HTTPS", "on"},
+                                               {"QUERY_STRING", "method=GET"},
+                                               {"REMOTE_ADDR", "192.0.2.1"}});
+  EXPECT_EQ(contentOf(answer).get("Response.code", -1), 0);
 }
 
 TEST_F(WebFront, AnswersWhateverAStrangerSends) {

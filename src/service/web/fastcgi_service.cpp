@@ -182,8 +182,10 @@ bool opensOrLocks(const std::string& uri) {
 // Finds the session of the request, or begins one for a log-in. False when the request may not go on.
 bool findSession(WebRequest& request) {
   request.session = WebSessionManager::get()->getSession(request.sessionId);
-  if (!request.session && isForReading(request))
+  if (!request.session && isForReading(request)) {
+    WebSessionManager::get()->endSessionsWithoutOperator(rest::connection());  // another one may live there
     request.session = WebSessionManager::get()->getSessionAt(request.address());
+  }
   if (request.session && !request.session->hasOperator(rest::connection())) {
     request.session->stop();
     request.session = nullptr;
