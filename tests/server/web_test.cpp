@@ -1,6 +1,11 @@
+#include <unistd.h>
+
+#include <cerrno>
 #include <future>
 
 #include "behind_nginx.h"
+#include "database/connection.h"
+#include "support/fastcgi_client.h"
 
 namespace {
 
@@ -52,6 +57,28 @@ TEST_F(BehindNginx, StartsAgainOnItsOldConnections) {
   EXPECT_EQ(browser.request("GET", "/api/pending_request/1").code(), 10);
   EXPECT_EQ(RestClient().logIn(name, password).code(), 0);
   EXPECT_EQ(server.told(), "");
+}
+
+// Or nginx would end the list in order where it is cut.
+TEST_F(BehindNginx, BreaksTheConnectionWhenItIsKilledInTheMiddleOfAList) {
+  quorvex::database::Connection site(server.path("db/quorvex2.db"), "");
+  ASSERT_TRUE(site.open());
+  site.execute(
+      "WITH N (I) AS (VALUES (1) UNION ALL SELECT I + 1 FROM N WHERE I < 20000)"
+      "INSERT INTO T_USR (USRID, NM, USRGRUID) SELECT 1000 + I, 'Ann', 1 FROM N");
+  RestClient browser;
+  browser.logIn(name, password);
+  const int front = fastcgi::ask({{"REQUEST_METHOD", "GET"},
+                                  {"DOCUMENT_URI", "/api/users"},
+                                  {"HTTPS", "on"},
+                                  {"HTTP_QX_SESSION_ID", browser.session()}});
+  char bytes[65536];
+  ssize_t size = read(front, bytes, sizeof bytes);
+  EXPECT_GT(size, 0);
+  EXPECT_EQ(server.stop(SIGKILL), -SIGKILL);
+  while (size > 0) size = read(front, bytes, sizeof bytes);
+  EXPECT_TRUE(size < 0 && errno == ECONNRESET);
+  close(front);
 }
 
 }  // namespace

@@ -377,15 +377,19 @@ void FastcgiService::reply(WebRequest& request, Channel& channel) {
     const std::lock_guard<std::mutex> lock(mutex_);
     channel.served = true;
   }
+  // The front web server would take an orderly end for that of the reply, also when the process is killed.
+  const auto breakWhenClosed = [&](bool on) {
+    const linger none{on, 0};
+    setsockopt(channel.fcgi.ipcFd, SOL_SOCKET, SO_LINGER, &none, sizeof none);
+  };
+  breakWhenClosed(true);
   try {
     writeReply(request, channel.fcgi.out);
+    breakWhenClosed(false);
     FCGX_Finish_r(&channel.fcgi);
     log(Info, "WEB") << "response(" << channel.thread << "): " << request.str();
   } catch (const std::exception& e) {
     log(Warning, "WEB") << "the reply to " << request.str() << " is cut: " << e.what();
-    // The front web server would take an orderly end for that of the reply.
-    const linger none{1, 0};
-    setsockopt(channel.fcgi.ipcFd, SOL_SOCKET, SO_LINGER, &none, sizeof none);
     FCGX_Detach(&channel.fcgi);
   }
   closeChannel(channel);
