@@ -6,6 +6,7 @@
 
 #include "common/crypto/encoding.h"
 #include "database/connection_manager.h"
+#include "database/database_exception.h"
 #include "database/sync_helper.h"
 #include "service/device/device_service.h"
 #include "service/service_manager.h"
@@ -40,9 +41,8 @@ class Neighbour : public ServiceBase {
   void response(ServiceTaskPtr) override { answered_.set_value(); }
 
   void ask(int command, const quorvex::ptree& parameter) {
-    const auto task = ServiceTask::createTask(command);
+    const auto task = ServiceTask::createTask(command, parameter);
     task->setRequester(id_);
-    task->setParameter(parameter);
     answered_ = {};
     ServiceManager::instance()->postRequest(task);
     answered_.get_future().wait();
@@ -64,7 +64,8 @@ int main(int, char** argv) {
   connection->execute(users);
   // They have everything when they come, and are sent it when it is measured.
   for (const SyncKind kind : syncKinds)
-    SyncHelper::setLastVersion(connection, kind, devices, SyncHelper::getLastVersion(connection, kind));
+    quorvex::database::requireStored(
+        SyncHelper::setLastVersion(connection, kind, devices, SyncHelper::getLastVersion(connection, kind)));
 
   const auto browser = std::make_shared<Neighbour>(ServiceBase::Fastcgi);
   for (const auto& each : {browser, std::make_shared<Neighbour>(ServiceBase::Websocket),
@@ -87,7 +88,7 @@ int main(int, char** argv) {
     quorvex::ptree& rows = receivers.put_child("DeviceCollection.rows", {});
     for (const auto id : devices) rows.push_back({"", {}})->second.put("id", id);
     const auto synchronise = [&] {
-      SyncHelper::setLastVersion(connection, SyncKind::Users, devices, {});
+      quorvex::database::requireStored(SyncHelper::setLastVersion(connection, SyncKind::Users, devices, {}));
       browser->ask(TASK_SYNC_USER, receivers);
     };
     bytes = 0;

@@ -29,10 +29,10 @@ function(room name)
   gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST)
 endfunction()
 
-# bench(NAME target...) makes NAME_bench of bench/NAME_bench.cpp, built only when the target "bench" is asked for.
+# bench(NAME target...) makes NAME_bench of bench/NAME_bench.cpp. The target "bench" builds all of them.
 add_custom_target(bench)
 function(bench name)
-  add_executable(${name}_bench EXCLUDE_FROM_ALL bench/${name}_bench.cpp)
+  add_executable(${name}_bench bench/${name}_bench.cpp)
   target_include_directories(${name}_bench PRIVATE tests)
   target_link_libraries(${name}_bench PRIVATE ${ARGN})
   add_dependencies(bench ${name}_bench)
