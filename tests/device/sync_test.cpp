@@ -2,6 +2,7 @@
 #include <future>
 #include <numeric>
 
+#include "common/configuration.h"
 #include "device/device_site.h"
 #include "service/device/late_terminals.h"
 
@@ -88,6 +89,64 @@ TEST_F(DeviceSyncTest, SendsVeryManyUsersInStepsAndTheNewestAtOnce) {
   const std::string all = R"({"SyncOption": {"clean": true}, "DeviceCollection": {"rows": [{"id": 200}]}})";
   EXPECT_EQ(ask(TASK_SYNC_ALL, all).substr(0, 2), "0:");
   EXPECT_EQ(recorded("USR"), "200:6000") << "whoever asks for all is answered when the terminal has all";
+}
+
+TEST_F(DeviceSyncTest, SendsAStepThatCannotBeNotedOnlyOnceAMinute) {
+  add({200});
+  addUsers(6000);
+  sql("CREATE TRIGGER FULL BEFORE UPDATE OF USR ON T_LSTSYNSTA WHEN NEW.USR IS NOT NULL"
+      " BEGIN SELECT RAISE(ABORT, 'the disk is full'); END");
+  start(10ms);
+  std::atomic<int> portions{0};
+  auto options = terminal(200);
+  options.heard = [&](const packet_ptr& frame) {
+    if (frame->getUInt16(QX2_CMD) == QX2_CMD_SET_USER) ++portions;
+  };
+  TerminalSimulator terminal(options);
+  const auto begin = std::chrono::steady_clock::now();
+  while (portions <= 20 && std::chrono::steady_clock::now() < begin + 30s) ask(TASK_RESTORE_CONNECTION, "{}");
+  EXPECT_GT(std::chrono::steady_clock::now() - begin, 1200ms) << "the third time";
+}
+
+// Else whoever is behind a user whom a terminal never takes would keep his rights there.
+TEST_F(DeviceSyncTest, SendsWhatIsBehindARefusedStep) {
+  add({200, 300});
+  start(10ms);
+  std::atomic<TerminalSimulator*> self{nullptr};
+  std::atomic<bool> hasLast{false};
+  auto options = terminal(300);
+  options.heard = [&](const packet_ptr& frame) {
+    if (frame->getUInt16(QX2_CMD) != QX2_CMD_SET_USER) return;
+    while (!self) std::this_thread::yield();
+    const auto has = [&](const char* user) { return frame->payload().find(user) != std::string::npos; };
+    if (has("6999")) hasLast = true;
+    self.load()->reply(QX2_CMD_SET_USER, has("1777") ? -309 : 0);
+  };
+  TerminalSimulator good(terminal(200)), refusing(options);
+  self = &refusing;
+  ASSERT_TRUE(waitStatus(200, 1) && waitStatus(300, 1));
+  addUsers(6000);
+  const std::string both =
+      R"({"SyncOption": {"clean": true}, "DeviceCollection": {"rows": [{"id": 200}, {"id": 300}]}})";
+  const std::string answer = ask(TASK_SYNC_ALL, both);
+  EXPECT_EQ(answer.substr(0, 2), "1:");
+  EXPECT_NE(answer.find(R"("id":"300","code":"1014")"), std::string::npos) << answer;
+  EXPECT_EQ(recorded("USR"), "200:6000 300:499") << "the other one has got all";
+  const auto end = std::chrono::steady_clock::now() + 30s;
+  while (!hasLast && std::chrono::steady_clock::now() < end) ask(TASK_RESTORE_CONNECTION, "{}");
+  EXPECT_TRUE(hasLast);
+}
+
+TEST_F(DeviceSyncTest, SendsImportedUsersAtOnceWhereNoNextStepWouldCome) {
+  add({200});
+  start(10ms);
+  TerminalSimulator terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(waitStatus(200, 1));
+  addUsers(6000);
+  quorvex::Configuration::instance().setUserSyncMethod(2);
+  EXPECT_EQ(ask(TASK_SYNC_USER, "{}").substr(0, 2), "0:");
+  quorvex::Configuration::instance().setUserSyncMethod(1);
+  EXPECT_EQ(recorded("USR"), "200:6000");
 }
 
 // One row of each kind.

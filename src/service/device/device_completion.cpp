@@ -20,6 +20,12 @@ using PacketCodes = std::vector<DeviceRequest::PacketCode>;
 
 namespace {
 
+std::vector<std::uint32_t> idsOf(const std::vector<Taken>& terminals) {
+  std::vector<std::uint32_t> ids;
+  for (const Taken& each : terminals) ids.push_back(each.device);
+  return ids;
+}
+
 std::map<std::uint32_t, PacketCodes> byDevice(const PacketCodes& codes) {
   std::map<std::uint32_t, PacketCodes> devices;
   for (const auto& code : codes) devices[code.device].push_back(code);
@@ -68,14 +74,16 @@ void recordGoals(const DeviceRequest& request, const std::map<std::uint32_t, Pac
       if (const auto version = reached(goal, sent == frames.end() ? PacketCodes() : sent->second))
         versions[*version].push_back(before);
     }
-    for (const auto& [version, devices] : versions)
-      if (!SyncHelper::took(connection(), goal.kind, devices, version))
-        log(Info, "SYS") << "will be sent again: " << traitsOf(goal.kind).name;
+    for (const auto& [version, devices] : versions) {
+      if (SyncHelper::took(connection(), goal.kind, devices, version)) continue;
+      log(Info, "SYS") << "will be sent again: " << traitsOf(goal.kind).name;
+      // Not at once: a step that cannot be noted would be sent for ever.
+      for (const Taken& now : SyncHelper::getTaken(connection(), goal.kind, idsOf(devices)))
+        if (int& code = outcome[now.device];
+            code == 0 && now.version < version && request.unfinished.count(now.device))
+          code = 1003;
+    }
   }
-}
-
-bool contains(const std::vector<std::uint32_t>& devices, std::uint32_t device) {
-  return std::find(devices.begin(), devices.end(), device) != devices.end();
 }
 
 void completeSyncAll(const DeviceRequest& request, const Outcome& outcome) {
@@ -84,9 +92,10 @@ void completeSyncAll(const DeviceRequest& request, const Outcome& outcome) {
   const bool allGood =
       std::all_of(outcome.begin(), outcome.end(), [](const auto& each) { return each.second == 0; });
   const bool anyLeftOut = task.parameter().get("DeviceCollectionExcluded.total", 0) != 0;
-  task.setResponseCode(allGood && !anyLeftOut && request.unfinished.empty() ? 0 : 1);
+  const bool goodSoFar = task.responseCode() == 0;  // in earlier steps
+  task.setResponseCode(allGood && !anyLeftOut && goodSoFar ? 0 : 1);
   for (const auto& [device, code] : outcome)
-    if (code == 0 && !contains(request.unfinished, device) &&
+    if (code == 0 && request.unfinished.count(device) == 0 &&
         DeviceHelper::needToSyncDevice(connection(), device) &&
         !DeviceHelper::setUpdateCount(connection(), device, 1))
       log(Info, "SYS") << "counts as never synchronised: " << device;  // until the next time
@@ -95,32 +104,33 @@ void completeSyncAll(const DeviceRequest& request, const Outcome& outcome) {
 void addAnswers(const PacketCodes& codes, ServiceTask& task) {
   ptree answers;
   ptree& rows = answers.put_child("DeviceResponse.rows", ptree());
-  bool good = true;
+  std::set<std::uint32_t> answered;
   for (const auto& [device, command, code] : codes) {
     ptree& row = rows.push_back({"", ptree()})->second;
     row.put("id", device);
     row.put("code", code);
-    good = good && code == 0;
+    answered.insert(device);
   }
+  // Those who had no part in this step.
+  if (const ptree* earlier = findChild(task.result(), "DeviceResponse.rows"))
+    for (const auto& row : *earlier)
+      if (answered.count(idOf(row.second)) == 0) rows.push_back(row);
+  const bool good =
+      std::all_of(rows.begin(), rows.end(), [](const auto& row) { return row.second.get("code", 0) == 0; });
   answers.put("DeviceResponse.result", good);
   task.addResult(answers);
 }
 
 }  // namespace
 
-bool goesOn(const DeviceRequest& request) {
+std::vector<std::uint32_t> devicesOfNextStep(const DeviceRequest& request, const Outcome& outcome) {
   const ServiceTask& task = *request.task();
-  if (request.unfinished.empty() || request.brokeOff || followsAChange(task) ||
-      task.requester() == ServiceBase::Device)
-    return false;
-  // Else what could not be taken, or noted, would be sent for ever.
-  return std::all_of(request.goals.begin(), request.goals.end(), [](const SyncGoal& goal) {
-    std::vector<std::uint32_t> devices;
-    for (const Taken& before : goal.before) devices.push_back(before.device);
-    const auto now = SyncHelper::getTaken(connection(), goal.kind, devices);
-    return std::all_of(now.begin(), now.end(),
-                       [&goal](const Taken& taken) { return taken.version >= goal.version; });
-  });
+  std::vector<std::uint32_t> devices;
+  if (request.brokeOff || followsAChange(task) || task.requester() == ServiceBase::Device) return devices;
+  for (const std::uint32_t device : request.unfinished)
+    if (const auto found = outcome.find(device); found != outcome.end() && found->second == 0)
+      devices.push_back(device);
+  return devices;
 }
 
 bool recordsWhatItDid(const DeviceRequest& request) {

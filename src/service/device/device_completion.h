@@ -9,7 +9,8 @@ using Outcome = std::map<std::uint32_t, int>;
 // The last step of a task whose frames have all ended: notes in the database what the terminals have now, and
 // adds to the result what each of them answered.
 Outcome completeTask(const DeviceRequest& request, const DeviceConnectionManager& links);
-// Whether the task has a next step, since somebody waits until terminals have taken all that they lack.
-bool goesOn(const DeviceRequest& request);
+// The terminals that have taken one step of their users, while somebody waits until they have all. None: the
+// task has no next step.
+std::vector<std::uint32_t> devicesOfNextStep(const DeviceRequest& request, const Outcome& outcome);
 // Whether completeTask() writes to the database.
 bool recordsWhatItDid(const DeviceRequest& request);

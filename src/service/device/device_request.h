@@ -47,7 +47,7 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   bool openConnection = false;              // no frame: a link to the task's "Device" is the answer
   std::vector<std::uint32_t> closeDevices;  // terminals whose links end with the request
   std::vector<SyncGoal> goals;              // complete before the request can be
-  std::vector<std::uint32_t> unfinished;    // devices that lack more users than the request sends them
+  std::set<std::uint32_t> unfinished;       // devices that lack more users than the request sends them
   std::vector<SentSettings> settings;       // one for each frame with settings
   bool brokeOff = false;                    // not all of its frames could be built
 

@@ -242,7 +242,7 @@ void DeviceService::noteProgress(const DeviceRequest& request, const Outcome& ou
     if (request.goals.empty()) {
       late_.noticed(device);  // it was emptied
     } else if (code == 0) {
-      late_.succeeded(device);
+      request.unfinished.count(device) ? late_.tookSome(device) : late_.succeeded(device);
     } else if (code != 1001) {
       late_.failed(device, code != 1003 && !request.isLost(device), ours);
     } else {
@@ -250,7 +250,6 @@ void DeviceService::noteProgress(const DeviceRequest& request, const Outcome& ou
       if (links_.isConnectedDevice(device)) late_.returned(device);  // while this was sent over its last link
     }
   }
-  for (const std::uint32_t device : request.unfinished) late_.noticed(device);
   late_.bringUpToDate();
 }
 
@@ -282,8 +281,10 @@ bool DeviceService::fillInLateTerminals(ServiceTask& task) {
   try {
     for (const std::uint32_t device : due)
       if (links_.isConnectedDevice(device) && (DeviceHelper::needToSyncDevice(connection(), device) ||
-                                               SyncHelper::haveDataToSync(connection(), device, withUsers)))
+                                               SyncHelper::haveDataToSync(connection(), device, withUsers))) {
         rows.push_back({"", ptree()})->second.put("id", device);
+        if (late_.hasRefused(device)) parameter.put("SyncOption.whole", true);
+      }
   } catch (...) {
     for (const std::uint32_t device : due) late_.noticed(device);
     throw;

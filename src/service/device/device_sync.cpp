@@ -39,6 +39,7 @@ constexpr std::size_t USERS_IN_A_FRAME = 500;
 // That a request brings to a terminal. More would fill the memory, and others' changes would wait for them.
 constexpr std::size_t MOST_USERS = 5000;
 constexpr std::size_t NEWEST_USERS = 50;
+constexpr std::size_t ALL_USERS = 0xFFFFFFFF;
 
 bool wantsCleanStart(const ptree& parameter) {
   return parameter.get("SyncOption.clean", false);
@@ -280,10 +281,14 @@ bool followsAChange(const ServiceTask& task) {
 
 // A terminal that lacks very many is sent the first of them, and the rest when it has taken these. After a
 // change, which must not send it all of that once more, it gets the newest ones alone: somebody may have lost
-// a right.
+// a right. All at once where no next step would come: the service sends no users by itself, or the terminal
+// refuses one of them, and what is behind him takes rights away.
 void syncUsers(const ptree& parameter, DeviceRequest& request) {
   const bool afterAChange = followsAChange(*request.task());
   const bool clean = wantsCleanStart(parameter);
+  const bool inSteps =
+      !parameter.get("SyncOption.whole", false) && (!afterAChange || Configuration::instance().sendsUsers());
+  const std::size_t most = inSteps ? MOST_USERS : ALL_USERS;
   const SyncGoal all = goalOf(SyncKind::Users, parameter);
   // Terminals that are equally far behind are sent the same frames.
   std::map<std::optional<std::uint32_t>, SyncGoal> groups;
@@ -297,17 +302,18 @@ void syncUsers(const ptree& parameter, DeviceRequest& request) {
       Sender(SyncKind::Users, devices, request).deleteAll();
     else
       pushDeletedUsers(SyncHelper::getDeletedUsers(connection(), version), devices, request);
-    auto due = SyncHelper::getUpdatedUsers(connection(), version, MOST_USERS);
-    const bool unfinished = due.size() >= MOST_USERS && due.back().version < goal.version;
+    auto due = SyncHelper::getUpdatedUsers(connection(), version, most);
+    const bool unfinished = due.size() >= most && due.back().version < goal.version;
     if (unfinished) {
-      request.unfinished.insert(request.unfinished.end(), devices.begin(), devices.end());
-      if (afterAChange)
+      request.unfinished.insert(devices.begin(), devices.end());
+      goal.version = due.back().version;
+      if (afterAChange) {
         due = SyncHelper::getNewestUsers(connection(), NEWEST_USERS);
-      else
-        goal.version = due.back().version;
+        goal.before.clear();
+      }
     }
     goal.portions = pushUsers(due, std::move(devices), true, request);
-    if (!unfinished || !afterAChange) request.goals.push_back(goal);
+    request.goals.push_back(goal);
   }
 }
 

@@ -30,7 +30,20 @@ void LateTerminals::failed(std::uint32_t device, bool refused, bool again) {
 void LateTerminals::missed(std::uint32_t device) {
   const std::lock_guard<std::mutex> lock(mutex_);
   const auto found = terminals_.find(device);
-  if (found != terminals_.end()) found->second.refused = false;
+  if (found != terminals_.end()) found->second.until = {};
+}
+
+void LateTerminals::tookSome(std::uint32_t device) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  Terminal& terminal = terminals_[device];
+  terminal.late = true;
+  terminal.until = std::min(terminal.until, Clock::now() + minute_);
+}
+
+bool LateTerminals::hasRefused(std::uint32_t device) const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  const auto found = terminals_.find(device);
+  return found != terminals_.end() && found->second.refused;
 }
 
 void LateTerminals::succeeded(std::uint32_t device) {

@@ -22,7 +22,9 @@ class LateTerminals {
   void failed(std::uint32_t device, bool refused, bool again);
   // It was away when there was something new for it.
   void missed(std::uint32_t device);
+  void tookSome(std::uint32_t device);  // and lacks more
   void succeeded(std::uint32_t device);
+  bool hasRefused(std::uint32_t device) const;  // something, since it last had all
 
   bool anyDue() const;
   // Has those that are due sent what they lack, by one task for all of them, which they share with those that

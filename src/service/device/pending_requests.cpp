@@ -150,21 +150,23 @@ void PendingRequests::answerTask(const DeviceRequestPtr& request) {
   }
   const ServiceTaskPtr& task = request->task();
   Outcome outcome;
-  bool more = false;
+  std::vector<std::uint32_t> next;
   try {
     outcome = completeTask(*request, links_);
-    more = goesOn(*request);
+    next = devicesOfNextStep(*request, outcome);
   } catch (...) {
     task->setResponseCode(logException());
   }
-  if (more) {
+  if (!next.empty()) {
     request->unfinished.clear();
-    completed(*request, outcome);
-    ptree parameter = task->parameter();
+    ptree parameter = task->parameter(), rows;
+    for (const std::uint32_t device : next) rows.push_back({"", ptree()})->second.put("id", device);
+    parameter.put_child("DeviceCollection.rows", rows);
     parameter.put("SyncOption.clean", false);
     task->setParameter(std::move(parameter));
-    task->setResponseCode(0);
-    return ServiceManager::instance()->postRequest(task);
+    // Before others learn that these terminals are free, and send them the same.
+    ServiceManager::instance()->postRequest(task);
+    return completed(*request, outcome);
   }
   ServiceManager::instance()->postResponse(task);
   completed(*request, outcome);
