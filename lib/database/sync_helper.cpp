@@ -272,10 +272,13 @@ std::vector<SyncHelper::DueUser> SyncHelper::getUpdatedUsers(Connection* connect
   return dueUsers(rows);
 }
 
-std::vector<SyncHelper::DueUser> SyncHelper::getNewestUsers(Connection* connection, std::size_t number) {
-  Statement rows(connection);
-  rows << "SELECT USRID, LSTMOD FROM T_USR WHERE DEL = 'N' AND " << needed(SyncKind::Users)
-       << " ORDER BY LSTMOD DESC LIMIT " << number;
+std::vector<SyncHelper::DueUser> SyncHelper::getNewestUsers(Connection* connection, std::size_t number,
+                                                            std::size_t most) {
+  Statement all(connection), rows(connection);
+  all << "SELECT USRID, LSTMOD FROM T_USR WHERE DEL = 'N' AND " << needed(SyncKind::Users);
+  rows << all << " AND LSTMOD >= IFNULL((SELECT LSTMOD FROM (" << all
+       << " ORDER BY LSTMOD DESC LIMIT 1 OFFSET " << number - 1 << ")), 0) ORDER BY LSTMOD DESC LIMIT "
+       << most;
   return dueUsers(rows);
 }
 

@@ -102,7 +102,8 @@ class SyncHelper {
   // No more than `most`, but all of the last one's version.
   static std::vector<DueUser> getUpdatedUsers(Connection* connection, std::optional<std::uint32_t> taken,
                                               std::size_t most);
-  static std::vector<DueUser> getNewestUsers(Connection* connection, std::size_t number);
+  // At least `number`, and up to `most` who were changed together with these.
+  static std::vector<DueUser> getNewestUsers(Connection* connection, std::size_t number, std::size_t most);
   static Texts getDeletedUsers(Connection* connection, std::optional<std::uint32_t> taken);
   // As terminals need them: with the access groups of their user groups among their own.
   static std::vector<data::UserPtr> getUsers(Connection* connection, const Texts& ids);

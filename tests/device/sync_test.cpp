@@ -79,12 +79,13 @@ TEST_F(DeviceSyncTest, SendsVeryManyUsersInStepsAndTheNewestAtOnce) {
   TerminalSimulator terminal(options);
   ASSERT_TRUE(waitStatus(200, 1));
   addUsers(6000);
+  sql("UPDATE T_USR SET LSTMOD = 5999 WHERE LSTMOD BETWEEN 5900 AND 5999");
   portions.clear();
   EXPECT_EQ(ask(TASK_SYNC_USER, "{}").substr(0, 2), "0:");
   EXPECT_TRUE(waitFor("SELECT USR FROM T_LSTSYNSTA WHERE DEVID = 200", 6000));
   ASSERT_EQ(portions.size(), 13u);
-  EXPECT_EQ(portions.front(), 50u);
-  EXPECT_EQ(std::accumulate(portions.begin(), portions.end(), 0u), 50u + 5999) << "it had version 1";
+  EXPECT_EQ(portions.front(), 101u) << "a hundred may have lost a right together";
+  EXPECT_EQ(std::accumulate(portions.begin(), portions.end(), 0u), 101u + 5999) << "it had version 1";
 
   const std::string all = R"({"SyncOption": {"clean": true}, "DeviceCollection": {"rows": [{"id": 200}]}})";
   EXPECT_EQ(ask(TASK_SYNC_ALL, all).substr(0, 2), "0:");

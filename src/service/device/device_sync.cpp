@@ -308,7 +308,7 @@ void syncUsers(const ptree& parameter, DeviceRequest& request) {
       request.unfinished.insert(devices.begin(), devices.end());
       goal.version = due.back().version;
       if (afterAChange) {
-        due = SyncHelper::getNewestUsers(connection(), NEWEST_USERS);
+        due = SyncHelper::getNewestUsers(connection(), NEWEST_USERS, MOST_USERS);
         goal.before.clear();
       }
     }
