@@ -83,9 +83,10 @@ TEST_F(DeviceSyncTest, SendsVeryManyUsersInStepsAndTheNewestAtOnce) {
   portions.clear();
   EXPECT_EQ(ask(TASK_SYNC_USER, "{}").substr(0, 2), "0:");
   EXPECT_TRUE(waitFor("SELECT USR FROM T_LSTSYNSTA WHERE DEVID = 200", 6000));
-  ASSERT_EQ(portions.size(), 13u);
-  EXPECT_EQ(portions.front(), 101u) << "a hundred may have lost a right together";
-  EXPECT_EQ(std::accumulate(portions.begin(), portions.end(), 0u), 101u + 5999) << "it had version 1";
+  ASSERT_EQ(portions.size(), 14u);
+  EXPECT_EQ(portions[0], 101u) << "a hundred may have lost a right together";
+  EXPECT_EQ(portions[1], 101u) << "also for a terminal that was away";
+  EXPECT_EQ(std::accumulate(portions.begin(), portions.end(), 0u), 2 * 101u + 5999) << "it had version 1";
 
   const std::string all = R"({"SyncOption": {"clean": true}, "DeviceCollection": {"rows": [{"id": 200}]}})";
   EXPECT_EQ(ask(TASK_SYNC_ALL, all).substr(0, 2), "0:");
@@ -105,7 +106,7 @@ TEST_F(DeviceSyncTest, SendsAStepThatCannotBeNotedOnlyOnceAMinute) {
   };
   TerminalSimulator terminal(options);
   const auto begin = std::chrono::steady_clock::now();
-  while (portions <= 20 && std::chrono::steady_clock::now() < begin + 30s) ask(TASK_RESTORE_CONNECTION, "{}");
+  while (portions <= 25 && std::chrono::steady_clock::now() < begin + 30s) ask(TASK_RESTORE_CONNECTION, "{}");
   EXPECT_GT(std::chrono::steady_clock::now() - begin, 1200ms) << "the third time";
 }
 

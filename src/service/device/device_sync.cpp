@@ -279,10 +279,10 @@ bool followsAChange(const ServiceTask& task) {
   return task.command() == TASK_SYNC_USER && !findChild(task.parameter(), "DeviceCollection.rows");
 }
 
-// A terminal that lacks very many is sent the first of them, and the rest when it has taken these. After a
-// change, which must not send it all of that once more, it gets the newest ones alone: somebody may have lost
-// a right. All at once where no next step would come: the service sends no users by itself, or the terminal
-// refuses one of them, and what is behind him takes rights away.
+// A terminal that lacks very many is sent the newest of them, since somebody may have lost a right, then the
+// first, and the rest when it has taken these. After a change, which must not send it all of that once more,
+// it gets the newest ones alone. All at once where no next step would come: the service sends no users by
+// itself, or the terminal refuses one of them, and what is behind him takes rights away.
 void syncUsers(const ptree& parameter, DeviceRequest& request) {
   const bool afterAChange = followsAChange(*request.task());
   const bool clean = wantsCleanStart(parameter);
@@ -307,12 +307,16 @@ void syncUsers(const ptree& parameter, DeviceRequest& request) {
     if (unfinished) {
       request.unfinished.insert(devices.begin(), devices.end());
       goal.version = due.back().version;
+      const auto newest = SyncHelper::getNewestUsers(connection(), NEWEST_USERS, MOST_USERS);
+      // Version 0: these say nothing of what is below them.
+      goal.portions.assign(pushUsers(newest, devices, true, request).size(), 0);
       if (afterAChange) {
-        due = SyncHelper::getNewestUsers(connection(), NEWEST_USERS, MOST_USERS);
+        due.clear();
         goal.before.clear();
       }
     }
-    goal.portions = pushUsers(due, std::move(devices), true, request);
+    const auto portions = pushUsers(due, std::move(devices), true, request);
+    goal.portions.insert(goal.portions.end(), portions.begin(), portions.end());
     request.goals.push_back(goal);
   }
 }
