@@ -51,6 +51,11 @@ struct Taken {
   std::optional<std::uint32_t> version{};  // up to which it has everything; none: it has nothing
   unsigned losses = 0;
 };
+inline std::vector<std::uint32_t> devicesOf(const std::vector<Taken>& terminals) {
+  std::vector<std::uint32_t> devices;
+  for (const Taken& each : terminals) devices.push_back(each.device);
+  return devices;
+}
 
 // What each terminal still needs. Stores give a row a new version with every change, deletion included. A
 // terminal is sent the rows above the version that it has, and when it has taken all of them, it has the

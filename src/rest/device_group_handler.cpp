@@ -67,17 +67,11 @@ Numbers existing(const WebRequest& request, const Ids& ids, int notFound) {
   return groups;
 }
 
-// `named` is what the audit trail calls them.
 void update(WebRequest& request, const Ids& ids, const std::string& named) {
   const auto group = load<DeviceGroup>(request, "DeviceGroup", 702);
   const Numbers groups = existing(request, ids, 201);
   change(request, [&] { return Store::update(connection(), groups, group); });
   audit(request, AuditHelper::Updated, named);
-}
-
-void updateOne(WebRequest& request) {
-  const std::string id = getIdFromUri(request);
-  update(request, {id}, id);
 }
 
 void updateMany(WebRequest& request) {
@@ -89,11 +83,6 @@ void remove(WebRequest& request, const Ids& ids, const std::string& named) {
   const Numbers groups = existing(request, ids, 500);
   change(request, [&] { return Store::remove(connection(), groups); });
   audit(request, AuditHelper::Deleted, "DeviceGroup", named);
-}
-
-void removeOne(WebRequest& request) {
-  const std::string id = getIdFromUri(request);
-  remove(request, {id}, id);
 }
 
 void removeMany(WebRequest& request) {
@@ -108,6 +97,6 @@ void doNothing(WebRequest&) {}
 
 void DeviceGroupHandler::assignMapper() {
   assign("/api/device_groups", {create, list, updateMany, removeMany});
-  assign("/api/device_groups/\\d+", {createAtItem, show, updateOne, removeOne});
+  assign("/api/device_groups/\\d+", {createAtItem, show, onItem(update), onItem(remove)});
   assign("/api/device_groups/search", {doNothing, doNothing, doNothing, doNothing});  // the list has a search
 }

@@ -36,16 +36,11 @@ Numbers existing(const WebRequest& request, const Ids& ids) {
   return groups;
 }
 
-// `named` is what the audit trail calls them. Terminals do not know where a group stands.
+// Terminals do not know where a group stands.
 void update(WebRequest& request, const Ids& ids, const std::string& named) {
   const auto group = load<DoorGroup>(request, "DoorGroup", 702);
   require(Store::updateDoorGroups(connection(), existing(request, ids), group), 800);
   audit(request, AuditHelper::Updated, named);
-}
-
-void updateOne(WebRequest& request) {
-  const std::string id = getIdFromUri(request);
-  update(request, {id}, id);
 }
 
 void updateMany(WebRequest& request) {
@@ -65,11 +60,6 @@ void remove(WebRequest& request, const Ids& ids, const std::string& named) {
   finishRemoval(request, named);
 }
 
-void removeOne(WebRequest& request) {
-  const std::string id = getIdFromUri(request);
-  remove(request, {id}, id);
-}
-
 void removeMany(WebRequest& request) {
   if (hasParameter(request, "id") && !(isAll(getId(request)) && meansEverything(request)))
     return remove(request, getId(request), getParameter(request, "id"));
@@ -81,5 +71,5 @@ void removeMany(WebRequest& request) {
 
 void DoorGroupHandler::assignMapper() {
   assign("/api/door_groups", {create, list, updateMany, removeMany});
-  assign("/api/door_groups/\\d+", {103, show, updateOne, removeOne});
+  assign("/api/door_groups/\\d+", {103, show, onItem(update), onItem(remove)});
 }

@@ -179,6 +179,13 @@ Query loadQuery(const WebRequest& request) {
   return *query;
 }
 
+Operation onItem(NamedOperation operation) {
+  return [operation](WebRequest& request) {
+    const std::string id = getIdFromUri(request);
+    operation(request, {id}, id);
+  };
+}
+
 Operation listOf(ListOperation list) {
   return [list](WebRequest& request) { list(request, getListQuery(request)); };
 }

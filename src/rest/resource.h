@@ -73,6 +73,11 @@ bool meansEverything(const WebRequest& request);
 using Exists = bool(quorvex::database::Connection*, std::int64_t id);
 void requireAll(const Numbers& ids, Exists exists, int code);
 
+// Does to the one thing that the path names what the operation does to all of these ids. `named` is what the
+// audit trail calls them.
+using NamedOperation = void(WebRequest& request, const Ids& ids, const std::string& named);
+Operation onItem(NamedOperation operation);
+
 // --- Lists
 
 using quorvex::database::mostRows;

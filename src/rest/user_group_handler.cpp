@@ -62,7 +62,6 @@ void show(WebRequest& request) {
          [recursive](const UserGroup& group, ptree& tree) { group.save(tree, recursive, false); });
 }
 
-// `named` is what the audit trail calls them.
 void update(WebRequest& request, const Ids& ids, const std::string& named) {
   const auto group = load<UserGroup>(request, "UserGroup", 702);
   const Numbers groups = isAll(ids) ? Store::getAllUserGroupIds(connection()) : existing(ids);
@@ -72,11 +71,6 @@ void update(WebRequest& request, const Ids& ids, const std::string& named) {
   DeviceHandler::sendDueSettings(quorvex::data::Device::AuthenticationBlock);
   audit(request, AuditHelper::Updated, named);
   synchronise(request, before);
-}
-
-void updateOne(WebRequest& request) {
-  const std::string id = getIdFromUri(request);
-  update(request, {id}, id);
 }
 
 void updateMany(WebRequest& request) {
@@ -90,11 +84,6 @@ void remove(WebRequest& request, const Ids& ids, const std::string& named) {
   UserHandler::deletePeople(request, "UserGroup", named, [&] {
     return Store::deleteUserGroups(connection(), groups, operatorOf(request));
   });
-}
-
-void removeOne(WebRequest& request) {
-  const std::string id = getIdFromUri(request);
-  remove(request, {id}, id);
 }
 
 // All groups go with everybody in them: for an administrator even himself.
@@ -111,5 +100,5 @@ void removeMany(WebRequest& request) {
 
 void UserGroupHandler::assignMapper() {
   assign("/api/user_groups", {create, list, updateMany, removeMany});
-  assign("/api/user_groups/\\d+", {103, show, updateOne, removeOne});
+  assign("/api/user_groups/\\d+", {103, show, onItem(update), onItem(remove)});
 }

@@ -83,7 +83,6 @@ void readUser(WebRequest& request) {
   answer(request, "User", *user, withoutPin(true));
 }
 
-// `named` is what the audit trail calls them.
 void update(WebRequest& request, const Ids& ids, const User& user, const std::string& named) {
   // The body may repeat the id of the one user that it changes.
   require(!user.isSet(User::_USER_ID) || ids == Ids{user.getValueString(User::_USER_ID)}, 207);
@@ -109,11 +108,6 @@ void remove(WebRequest& request, const Ids& ids, const std::string& named) {
   requireUsers(ids);
   UserHandler::deletePeople(request, "User", named,
                             [&] { return UserHelper::removeUsers(connection(), ids, operatorOf(request)); });
-}
-
-void deleteUser(WebRequest& request) {
-  const std::string id = getIdFromUri(request);
-  remove(request, {id}, id);
 }
 
 // Without ids everybody goes: for an administrator even himself, for others only those whom they may delete.
@@ -249,6 +243,6 @@ void UserHandler::assignMapper() {
   assign("/api/users/csv_export", postOnly(exportCsv));
   assign("/api/users/export", postOnly(exportToTerminals));
   assign("/api/users/report", {reportOf(listUsers, "report/user_report_view.json")});
-  assign("/api/users/[0-9a-zA-Z_\\-]+", {102, readUser, updateUser, deleteUser});
+  assign("/api/users/[0-9a-zA-Z_\\-]+", {102, readUser, updateUser, onItem(remove)});
   assign("/api/users/[0-9a-zA-Z_\\-]+/card_issue_history", anyMethod(listCardIssues));
 }

@@ -20,12 +20,6 @@ using PacketCodes = std::vector<DeviceRequest::PacketCode>;
 
 namespace {
 
-std::vector<std::uint32_t> idsOf(const std::vector<Taken>& terminals) {
-  std::vector<std::uint32_t> ids;
-  for (const Taken& each : terminals) ids.push_back(each.device);
-  return ids;
-}
-
 std::map<std::uint32_t, PacketCodes> byDevice(const PacketCodes& codes) {
   std::map<std::uint32_t, PacketCodes> devices;
   for (const auto& code : codes) devices[code.device].push_back(code);
@@ -78,7 +72,7 @@ void recordGoals(const DeviceRequest& request, const std::map<std::uint32_t, Pac
       if (SyncHelper::took(connection(), goal.kind, devices, version)) continue;
       log(Info, "SYS") << "will be sent again: " << traitsOf(goal.kind).name;
       // Not at once: a step that cannot be noted would be sent for ever.
-      for (const Taken& now : SyncHelper::getTaken(connection(), goal.kind, idsOf(devices)))
+      for (const Taken& now : SyncHelper::getTaken(connection(), goal.kind, devicesOf(devices)))
         if (int& code = outcome[now.device];
             code == 0 && now.version < version && request.unfinished.count(now.device))
           code = 1003;

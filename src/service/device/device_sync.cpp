@@ -158,10 +158,9 @@ void syncDoors(const Taken& taken, std::uint32_t version, bool clean, DeviceRequ
 
 // Doors that terminals have lost to others are told them in jobs with versions of their own.
 void syncLostDoors(const SyncGoal& doors, bool clean, DeviceRequest& request) {
-  Devices devices;
-  for (const Taken& taken : doors.before) devices.push_back(taken.device);
-  SyncGoal goal{SyncKind::RemovalJobs, 0, SyncHelper::getTaken(connection(), SyncKind::RemovalJobs, devices)};
-  goal.version = SyncHelper::getLastVersion(connection(), SyncKind::RemovalJobs);
+  constexpr SyncKind kind = SyncKind::RemovalJobs;
+  SyncGoal goal{kind, 0, SyncHelper::getTaken(connection(), kind, devicesOf(doors.before))};
+  goal.version = SyncHelper::getLastVersion(connection(), kind);
   for (const Taken& taken : goal.before) {
     if (clean) break;  // they lose all of them
     const auto lost = SyncHelper::getRemovalJobToSyncByDevice(connection(), taken, goal.version);
@@ -296,8 +295,7 @@ void syncUsers(const ptree& parameter, DeviceRequest& request) {
     groups.insert({taken.version, {SyncKind::Users, all.version, {}}}).first->second.before.push_back(taken);
   for (auto& [version, goal] : groups) {
     log(Debug, "SYS") << "version :" << version.value_or(0);
-    Devices devices;
-    for (const Taken& taken : goal.before) devices.push_back(taken.device);
+    Devices devices = devicesOf(goal.before);
     if (clean)
       Sender(SyncKind::Users, devices, request).deleteAll();
     else
