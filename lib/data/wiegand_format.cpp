@@ -62,11 +62,13 @@ void WiegandFormat::load(const ptree& tree) {
     const char* const key = fields().at(block)->json.c_str();
     if (tree.count(key)) setValue(block, Value(loadBlock(tree, key)));
   }
-  const auto number = [this](int first) {
-    return [=](int slot, const ptree& element) { setValue(first + slot, element.get_value<int>()); };
+  const auto loadNumbers = [&](const char* key, int first) {
+    for (int slot = 0; slot < slots && tree.count(key); ++slot) setValue(first + slot, 0);
+    loadSlots(tree, key,
+              [&](int slot, const ptree& element) { setValue(first + slot, element.get_value<int>()); });
   };
-  loadSlots(tree, "parity_types", number(_PARITY_TYPE1));
-  loadSlots(tree, "parity_positions", number(_PARITY_POS1));
+  loadNumbers("parity_types", _PARITY_TYPE1);
+  loadNumbers("parity_positions", _PARITY_POS1);
 }
 
 void WiegandFormat::save(ptree& tree) const {

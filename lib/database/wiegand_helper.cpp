@@ -21,19 +21,12 @@ Statement devicesWith(Connection* connection, const WiegandHelper::Ids& formats)
   return devices;
 }
 
-// All columns but the id, also those whose field is not set.
-Columns columnsOf(const WiegandFormat& format) {
-  Columns columns;
-  for (const data::Field& field : WiegandFormat::fields().rows())
-    if (field.index != WiegandFormat::_FORMAT_ID) columns.set(field.column, cellOf(format, field));
-  return columns;
-}
-
 }  // namespace
 
 bool WiegandHelper::insertWiegandFormat(Connection* connection, WiegandFormat& format) {
   const LastErrorHelper errors;
-  if (!columnsOf(format).insert(connection, "T_WGDFMT")) return false;
+  format.reset(WiegandFormat::_FORMAT_ID);
+  if (!Columns(format).set("WGDFMUID", Cell()).insert(connection, "T_WGDFMT")) return false;
   format.setValue(WiegandFormat::_FORMAT_ID, lastInsertId(connection));
   return true;
 }
@@ -43,7 +36,7 @@ bool WiegandHelper::updateWiegandFormat(Connection* connection, const WiegandFor
   const std::int64_t id = format.getValueInt(WiegandFormat::_FORMAT_ID);
   Transaction transaction(connection);
   Statement update(connection), users(connection);
-  update << "UPDATE T_WGDFMT SET " << columnsOf(format) << " WHERE WGDFMUID = " << id;
+  update << "UPDATE T_WGDFMT SET " << Columns(format) << " WHERE WGDFMUID = " << id;
   users << "DEVID IN (" << devicesWith(connection, {id}) << ")";
   if (!update.run()) return false;
   if (!update.changed()) return LastError::refuse("There is no such Wiegand format.");

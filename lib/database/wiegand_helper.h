@@ -14,7 +14,7 @@ class WiegandHelper {
 
   // Writes the new id into the format.
   [[nodiscard]] static bool insertWiegandFormat(Connection* connection, data::WiegandFormat& format);
-  // Clears what is not set. The devices that use the format still have to take it. False when there is none.
+  // Changes what is set. The devices that use the format still have to take it. False when there is none.
   [[nodiscard]] static bool updateWiegandFormat(Connection* connection, const data::WiegandFormat& format);
   // With the Wiegand settings of the devices that use them. False when one is predefined.
   [[nodiscard]] static bool deleteWiegandFormat(Connection* connection, const Ids& ids);

@@ -38,7 +38,9 @@ TEST(WiegandFormat, StoredBlocksMayEndEarly) {
 
   format = fromJson<WiegandFormat>(parseJson(R"({"id_fields":["YQ=="]})"));
   EXPECT_EQ(format.getValueString(WiegandFormat::_ID_FIELDS).size(), 172u);
-  EXPECT_FALSE(format.isSet(WiegandFormat::_PARITY_FIELDS));
+  EXPECT_FALSE(format.isSet(WiegandFormat::_PARITY_FIELDS) || format.isSet(WiegandFormat::_PARITY_TYPE1));
+  format = fromJson<WiegandFormat>(parseJson(R"({"parity_types":["1"]})"));
+  EXPECT_TRUE(format.isSet(WiegandFormat::_PARITY_TYPE4)) << "a list takes the place of a longer one";
 }
 
 }  // namespace quorvex::data

@@ -218,9 +218,10 @@ TEST_F(CardStoreTest, WiegandFormats) {
       "INSERT INTO T_DEV (DEVID, NM, DEVTYPUID) VALUES (6, 'Other', 1);"
       "INSERT INTO T_DEVWGD (DEVUID, WGDFMUID) VALUES (5, 4), (6, 0)");
 
-  WiegandFormat changed = data::fromJson<WiegandFormat>(parseJson(R"({"id":"4","length":"41"})"));
+  WiegandFormat changed =
+      data::fromJson<WiegandFormat>(parseJson(R"({"id":"4","length":"41","parity_positions":["7"]})"));
   ASSERT_TRUE(WiegandHelper::updateWiegandFormat(con, changed));
-  EXPECT_EQ(table("SELECT NM, DSCR, LEN, PRTTYP1 FROM T_WGDFMT WHERE WGDFMUID = 4"), "- - 41 -");
+  EXPECT_EQ(table("SELECT NM, DSCR, LEN, PRTTYP1, PRTPOS1 FROM T_WGDFMT WHERE WGDFMUID = 4"), "Own d 41 1 7");
   EXPECT_EQ(table("SELECT DEVID FROM T_DEV WHERE CFGDUE = 8192"), "5") << "it still reads cards the old way";
   EXPECT_EQ(WiegandHelper::getWiegandFormat(con, 4).getValueInt(WiegandFormat::_FORMAT_LENGTH), 41);
   EXPECT_FALSE(WiegandHelper::getWiegandFormat(con, 5).isSet(WiegandFormat::_FORMAT_ID));
