@@ -27,6 +27,8 @@ namespace {
 
 using Ids = AccessGroupHelper::Ids;
 
+constexpr int mostLevels = 128;  // of a group, at a terminal
+
 bool replaceLevels(Connection* connection, std::int64_t id, AccessGroup& group) {
   Ids levels;
   for (const AccessLevelPtr& level : group.getAccessLevels()) {
@@ -37,7 +39,9 @@ bool replaceLevels(Connection* connection, std::int64_t id, AccessGroup& group) 
   clear << "DELETE FROM T_ACSGRLVLS WHERE ACSGRUID = " << id;
   insert << "INSERT INTO T_ACSGRLVLS (ACSGRUID, ACSLVLUID) SELECT " << id
          << ", ACSLVLUID FROM T_ACSLVL WHERE DEL = 'N' AND ACSLVLUID IN " << levels;
-  return clear.run() && insert.run();
+  return clear.run() && insert.run() &&
+         (insert.changed() <= mostLevels ||
+          LastError::refuse("An access group has 128 access levels at most."));
 }
 
 // Users and user groups stand in one table. `chosen` is a condition on the rows that become members.

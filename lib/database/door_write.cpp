@@ -21,6 +21,7 @@ namespace {
 using Ids = DoorHelper::Ids;
 
 constexpr int noDoorGroup = 131096, unknownDoorGroup = 65654;
+constexpr int mostApprovalGroups = 16, mostActions = 5;  // of a door and of its alarm, at a terminal
 constexpr int severalLines = 65657, deviceInUse = 65655, nameInUse = 65652, noRelay = 65638;
 
 void checkGroup(Connection* connection, const Door& door) {
@@ -83,7 +84,9 @@ bool replaceApprovalGroups(Connection* connection, std::int64_t id, Door& door) 
   clear << "DELETE FROM T_DBLMDACSGRS WHERE DRUID = " << id;
   insert << "INSERT INTO T_DBLMDACSGRS (DRUID, ACSGRUID) SELECT " << id
          << ", ACSGRUID FROM T_ACSGR WHERE ACSGRUID IN " << idsOf(door.getDoubleModeAccessGroups());
-  return clear.run() && insert.run();
+  return clear.run() && insert.run() &&
+         (insert.changed() <= mostApprovalGroups ||
+          LastError::refuse("A door has 16 approval groups at most."));
 }
 
 data::DeviceTypePtr typeOf(Connection* connection, data::DoorTriggerAction& trigger) {
@@ -103,7 +106,10 @@ bool replaceTriggerActions(Connection* connection, std::int64_t id, Door& door) 
         !Columns(trigger).insert(connection, "T_DRTRGACT"))
       return false;
   }
-  return true;
+  Statement crowded(connection);
+  crowded << "SELECT 1 FROM T_DRTRGACT WHERE DRUID = " << id << " GROUP BY INPEVT HAVING COUNT(*) > "
+          << mostActions;
+  return !crowded.exists() || LastError::refuse("An alarm of a door sets off 5 actions at most.");
 }
 
 bool writeLists(Connection* connection, std::int64_t id, Door& door) {

@@ -8,6 +8,10 @@ namespace quorvex::database {
 
 using data::Holiday;
 
+namespace {
+constexpr int mostHolidays = 128;  // of a group, at a terminal
+}
+
 std::vector<Holiday> HolidayHelper::getHolidays(Connection* connection, std::int64_t group) {
   std::vector<Holiday> holidays;
   Statement rows(connection);
@@ -28,9 +32,11 @@ std::optional<Holiday> HolidayHelper::getHoliday(Connection* connection, std::in
 bool HolidayHelper::createHoliday(Connection* connection, std::int64_t group, Holiday& holiday) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
-  Statement next(connection);
-  next << "SELECT IFNULL(MAX(IDX) + 1, 0) FROM T_HOL WHERE HOLGRUID = " << group;
-  holiday.setValue(Holiday::_ID, next.value<std::int64_t>());
+  Statement stored(connection);
+  stored << "SELECT COUNT(*), IFNULL(MAX(IDX) + 1, 0) FROM T_HOL WHERE HOLGRUID = " << group;
+  const Row row = *stored.first();
+  if (row.get<int>(0) >= mostHolidays) return LastError::refuse("A holiday group has 128 holidays at most.");
+  holiday.setValue(Holiday::_ID, row.get<std::int64_t>(1));
   return transaction.finish(Columns(holiday).set("HOLGRUID", group).insert(connection, "T_HOL"));
 }
 

@@ -24,6 +24,7 @@ using Ids = ScheduleHelper::Ids;
 using Segments = std::vector<TimeSegment>;
 
 constexpr int daysOfWeek = 7;
+constexpr std::size_t mostSegments = 5, mostHolidays = 4;  // of a day and of a schedule, at a terminal
 
 // The times of days and of holidays stand in one table, linked by one table for each of them.
 struct Links {
@@ -35,6 +36,7 @@ const Links holidayLinks{"T_HOLSCHTMPRDS", "HOLSCHUID"};
 
 bool insertSegments(Connection* connection, const Links& links, std::int64_t owner,
                     const Segments& segments) {
+  if (segments.size() > mostSegments) return LastError::refuse("A day has 5 periods at most.");
   std::int64_t index = 0;
   for (const TimeSegment& segment : segments) {
     Columns period, link;
@@ -92,6 +94,8 @@ bool replaceDays(Connection* connection, std::int64_t id, Schedule& schedule) {
 }
 
 bool replaceHolidays(Connection* connection, std::int64_t id, Schedule& schedule) {
+  if (schedule.getHolidayschedules().size() > mostHolidays)
+    return LastError::refuse("A schedule has 4 holiday groups at most.");
   if (!clear(connection, "T_HOLSCH", holidayLinks, id)) return false;
   std::int64_t index = 0;
   for (HolidaySchedule& holidays : schedule.getHolidayschedules()) {

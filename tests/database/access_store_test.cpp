@@ -230,6 +230,15 @@ TEST_F(AccessStoreTest, NobodyIsInMoreThan16Groups) {
   EXPECT_FALSE(con->inTransaction());
 }
 
+TEST_F(AccessStoreTest, AGroupHasNoMoreLevelsThanTerminalsCanHold) {
+  std::string levels;
+  for (int i = 1; i <= 129; ++i)
+    levels += (i > 1 ? "," : "") + (R"({"id":")" + std::to_string(createLevel("{}")) + "\"}");
+  EXPECT_EQ(createGroup(R"({"access_levels":[)" + levels + "]}"), 0);
+  con->execute("UPDATE T_ACSLVL SET DEL = 'Y' WHERE ACSLVLUID = 5");
+  EXPECT_EQ(createGroup(R"({"access_levels":[)" + levels + "]}"), 1);
+}
+
 TEST_F(AccessStoreTest, DeletedGroupsLeaveTheDoorsToo) {
   ASSERT_TRUE(createGroup(R"({"name":"a","users":[{"user_id":"7"}]})") && createGroup(R"({"name":"b"})"));
   con->execute("INSERT INTO T_DBLMDACSGRS (DRUID, ACSGRUID) VALUES (1, 1), (2, 2)");

@@ -166,6 +166,26 @@ TEST_F(DoorStoreTest, RefusedDoorsLeaveNothingBehind) {
   EXPECT_EQ(table("SELECT DRUID, INSDEVUID, LSTMOD FROM T_DR WHERE DRUID < 3"), "1 10 1\n2 11 2");
 }
 
+TEST_F(DoorStoreTest, ADoorHasNoLongerListsThanTerminalsCanHold) {
+  con->execute(
+      "WITH N (I) AS (SELECT 3 UNION ALL SELECT I + 1 FROM N WHERE I < 17) "
+      "INSERT INTO T_ACSGR (ACSGRUID, NM) SELECT I, I FROM N");
+  ASSERT_EQ(createAt(10, "A"), 1);
+  const auto holds = [&](int groups, int actions) {
+    std::string approvals, triggers;
+    for (int i = 1; i <= groups; ++i)
+      approvals += (i > 1 ? "," : "") + (R"({"id":")" + std::to_string(i) + "\"}");
+    for (int i = 1; i <= actions; ++i)
+      triggers += R"({"input_event_id":{"code":"22016"},"output_device_id":{"id":"20"},"output_type":"2"},)";
+    return update({1}, R"({"dual_authentication":{"approval_groups":[)" + approvals +
+                           R"(]},"trigger_actions":[)" + triggers +
+                           R"({"input_event_id":{"code":"22528"},"output_type":"2"}]})");
+  };
+  EXPECT_EQ(holds(17, 0), 0);
+  EXPECT_EQ(holds(0, 6), 0);
+  EXPECT_EQ(holds(16, 5), 1);
+}
+
 TEST_F(DoorStoreTest, ATerminalThatLosesADoorIsToldSo) {
   ASSERT_EQ(createAt(10, "A"), 1);
   ASSERT_EQ(update({1}, R"({"id":"8","status":"1","name":"B","entry_device_id":{"id":"11"}})"), 1);

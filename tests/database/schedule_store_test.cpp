@@ -117,6 +117,31 @@ TEST_F(ScheduleStoreTest, ChangesReplaceWhatTheyCarryAndRaiseTheVersion) {
   EXPECT_TRUE(ScheduleHelper::stillExist(con, 1) && !ScheduleHelper::stillExist(con, 3));
 }
 
+TEST_F(ScheduleStoreTest, WhatNoTerminalCanHoldIsRefused) {
+  const auto list = [](const std::string& element, int count) {
+    std::string text;
+    for (int i = 0; i < count; ++i) text += (i ? "," : "") + element;
+    return "[" + text + "]";
+  };
+  EXPECT_EQ(createHolidays(R"({"holidays":)" + list("{}", 129) + "}"), -1);
+  ASSERT_EQ(createHolidays(R"({"holidays":)" + list("{}", 128) + "}"), 1);
+  data::Holiday one;
+  EXPECT_FALSE(HolidayHelper::createHoliday(con, 1, one));
+
+  const auto schedule = [&](int segments, int groups) {
+    const std::string times = R"("time_segments":)" + list("{}", segments) + "}";
+    return create(R"({"daily_schedules":[{)" + times + R"(],"holiday_schedules":)" +
+                  list(R"({"holiday_group_id":{"id":"1"},)" + times, groups) + "}");
+  };
+  EXPECT_EQ(schedule(6, 0), -1);
+  EXPECT_EQ(schedule(5, 5), -1);
+  EXPECT_EQ(schedule(5, 4), 2);
+
+  // A longer list that is there already stays.
+  con->execute("INSERT INTO T_HOLSCH (SCHUID, HOLGRUID) VALUES (2, 1)");
+  EXPECT_TRUE(update({2}, R"({"name":"Office"})"));
+}
+
 TEST_F(ScheduleStoreTest, ListsSearchAndPage) {
   for (const char* name : {"Day", "Night", "50% day"})
     create(std::string(R"({"name":")") + name + R"(","description":"x_y"})");
