@@ -141,6 +141,7 @@ class Device : public EntityOf<Device> {
     WlanBlock = 0x10,
     AuthenticationBlock = 0x20,  // with the operators of a terminal's menus
     FingerprintBlock = 0x80,
+    TriggerBlock = 0x200,
     WiegandBlock = 0x2000,
     ReadOnlyBlocks = 0x11  // which terminals tell, but are never sent
   };

@@ -3,9 +3,12 @@
 #include "common/crypto/encoding.h"
 #include "common/crypto/symmetric.h"
 #include "data/common_util.h"
+#include "data/device.h"
 #include "database/alarm_helper.h"
+#include "database/due_settings.h"
 #include "database/entity_row.h"
 #include "database/last_error.h"
+#include "database/transaction.h"
 
 namespace quorvex::database {
 namespace {
@@ -93,6 +96,21 @@ AlarmSmtp settingOf(const Row& row) {
   return smtp;
 }
 
+// Terminals keep a signal with each door and each action of their own that gives it.
+template <class T>
+bool renewCopies(Connection*, const T&) {
+  return true;
+}
+
+bool renewCopies(Connection* connection, const OutputSignal& signal) {
+  const std::int64_t id = signal.getValueInt(OutputSignal::_ID);
+  Statement doors(connection), devices(connection);
+  doors << "UPDATE T_DR SET " << Columns().nextVersion("T_DR")
+        << " WHERE DEL = 'N' AND DRUID IN (SELECT DRUID FROM T_DRTRGACT WHERE OUPSIGUID = " << id << ")";
+  devices << "DEVID IN (SELECT DEVID FROM T_TRGACT WHERE OUPSIGUID = " << id << ")";
+  return doors.run() && addDueSettings(connection, devices, data::Device::TriggerBlock, "");
+}
+
 }  // namespace
 
 template <class T>
@@ -110,6 +128,7 @@ template <class T>
 bool AlarmSettings<T>::update(Connection* connection, T setting) {
   const LastErrorHelper errors;
   prepare(setting);
+  Transaction transaction(connection);
   Statement update(connection);
   update << "UPDATE " << Sql{table<T>} << " SET " << Columns(setting) << " WHERE " << Sql{key<T>()} << " = "
          << setting.getValueInt(T::_ID);
@@ -117,7 +136,7 @@ bool AlarmSettings<T>::update(Connection* connection, T setting) {
   if constexpr (std::is_same_v<T, AlarmEmail>)
     if (setting.isSet(AlarmEmail::_ALM_ID))
       update << " AND ALMUID = " << setting.getValueInt(AlarmEmail::_ALM_ID);
-  return update.run();
+  return transaction.finish(update.run() && renewCopies(connection, setting));
 }
 
 template <class T>

@@ -1,6 +1,8 @@
 #include "rest/alarm_handler.h"
 
+#include "data/device.h"
 #include "database/alarm_helper.h"
+#include "rest/device_handler.h"
 #include "rest/resource.h"
 
 using namespace rest;
@@ -80,6 +82,10 @@ void AlarmHandler::assignSettings(const std::string& path, const std::string& ro
   };
   const auto update = [root](WebRequest& request) {
     require(Store::update(connection(), loadFor<T>(request, root)), 800);
+    if constexpr (std::is_same_v<T, OutputSignal>) {  // of which terminals have copies
+      post(TASK_SYNC_DOOR);
+      DeviceHandler::sendDueSettings(Device::TriggerBlock);
+    }
   };
   const auto remove = [](WebRequest& request) { require(Store::remove(connection(), idsOf(request)), 800); };
   assign(path, {create, list, 103, remove});

@@ -48,6 +48,19 @@ TEST_F(AlarmStoreTest, SettingsAreCreatedChangedAndDeleted) {
       << "an id is never given again: actions may still name it";
 }
 
+// Those that have it in a door or in an action of their own.
+TEST_F(AlarmStoreTest, TerminalsAreOwedAChangedSignal) {
+  con->execute(
+      "INSERT INTO T_OUPSIG (NM) VALUES ('siren'), ('other');"
+      "INSERT INTO T_DEV (DEVID, DEVTYPUID, NM) VALUES (10, 1, 'A'), (20, 1, 'B');"
+      "INSERT INTO T_TRGACT (DEVID, IDX, OUPSIGUID) VALUES (10, 1, 1), (20, 1, 2);"
+      "INSERT INTO T_DR (DRUID, NM, LSTMOD) VALUES (1, 'Front', 1), (2, 'Back', 2);"
+      "INSERT INTO T_DRTRGACT (DRUID, OUPSIGUID) VALUES (1, 1), (2, 2)");
+  ASSERT_TRUE(Signals::update(con, from<data::OutputSignal>(R"({"id": "1", "count": "9"})")));
+  EXPECT_EQ(table("SELECT DRUID, LSTMOD FROM T_DR ORDER BY DRUID"), "1 3\n2 2");
+  EXPECT_EQ(table("SELECT DEVID, CFGDUE FROM T_DEV"), "10 512\n20 0");
+}
+
 TEST_F(AlarmStoreTest, SoundsAreMeasured) {
   auto sound = from<data::AlarmSound>(R"({"data": "AQL/", "size": "99", "checksum": "99"})");
   ASSERT_TRUE(Sounds::insert(con, sound));

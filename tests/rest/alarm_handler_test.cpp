@@ -8,15 +8,15 @@ using Alarms = HandlerTest<AlarmHandler>;
 
 TEST_F(Alarms, ChooseFromSettings) {
   const struct {
-    std::string path, root, field, shown;
+    std::string path, root, field, shown, changed = "0";
   } kinds[] = {
-      {"output_signals", "OutputSignal", R"("count":"3")", R"("id":"1")"},
+      {"output_signals", "OutputSignal", R"("count":"3")", R"("id":"1")", "0 11d"},
       {"alarm_messages", "AlarmMessage", R"("message":"Run")", R"("id":"1","name":"")"},
       {"alarm_sounds", "AlarmSound", R"("data":"AQID")", R"("id":"1")"},
       {"alarm_smtps", "AlarmSmtp", R"("smtp_server_port":"25")", R"("id":"1")"},
       {"alarm_emails", "AlarmEmail", R"("receipient":"a@b")", R"("id":"1")"},
   };
-  for (const auto& [path, root, field, shown] : kinds) {
+  for (const auto& [path, root, field, shown, changed] : kinds) {
     const std::string all = " /api/setting/" + path, one = all + "/1", key = "{\"" + root + "\":";
     const std::string none = R"(0 {")" + root + R"(Collection":{"total":"0","rows":""}})";
     const std::string body = key + "{" + field + "}}";
@@ -26,7 +26,7 @@ TEST_F(Alarms, ChooseFromSettings) {
         {"POST" + all, R"({"Other": {"id": 1}})", "700"},
         {"POST" + all, key + R"({"id": "9"}})", "0 " + key + "{" + shown + "}}"},
         {"PUT" + one, key + "{}}", "702"},
-        {"PUT" + one, key + R"({"id":"9",)" + field + "}}", "0"},
+        {"PUT" + one, key + R"({"id":"9",)" + field + "}}", changed},
         {"GET" + one, "", "0 " + key + "{" + shown + "," + field},
         {"GET" + all, "", R"(0 {")" + root + R"(Collection":{"total":"1","rows":[{)" + shown + "," + field},
         {"PUT" + all, body, "103"},

@@ -160,21 +160,40 @@ TEST_F(MainRoad, TellsTerminalsOfGroups) {
   ask("PUT", "doors/1", R"({"Door": {"door_group_id": {"id": 2}}})");
   EXPECT_THAT(sent(*side, QX2_CMD_SET_ACCESS_LEVEL), HasSubstr(R"("doors":[{"id":"1"}])"));
 
-  constexpr std::uint32_t wiegandBlock = 0x2000;
-  ask("POST", "setting/wiegand_formats", R"({"WiegandFormat": {"name": "Own", "length": 40}})");
-  ask("PUT", "devices/101", R"({"Device": {"wiegand": {"format_id": {"id": 4}}}})");
-  const auto length = [&] {
+  // A number in the settings that the terminal is sent next.
+  const auto setting = [&](std::uint32_t block, std::size_t at) {
     for (;;) {
       const packet_ptr settings = gate->next(QX2_CMD_SET_CONFIG);
-      if (!settings) return 0;
-      if (QX2PayloadHeader::read(settings->payload()).mask == wiegandBlock)
+      if (!settings) return -1;
+      if (QX2PayloadHeader::read(settings->payload()).mask == block)
         return static_cast<int>(
-            readNumber<std::uint32_t>(settings->payload(), 2 * QX2PayloadHeader::SIZE + 12));
+            readNumber<std::uint16_t>(settings->payload(), 2 * QX2PayloadHeader::SIZE + at));
     }
   };
-  EXPECT_EQ(length(), 40);
-  ask("PUT", "setting/wiegand_formats/4", R"({"WiegandFormat": {"name": "Own", "length": 41}})");
-  EXPECT_EQ(length(), 41);
+  constexpr std::uint32_t triggerBlock = 0x200, wiegandBlock = 0x2000;
+  constexpr std::size_t doorsSignal = 208, devicesSignal = 36, length = 12;
+  const auto hasDoorWith = [&](int count) {
+    while (const packet_ptr door = gate->next(QX2_CMD_SET_DOOR))
+      if (readNumber<std::uint16_t>(door->payload(), doorsSignal) == count) return true;
+    return false;
+  };
+  ask("POST", "setting/output_signals", R"({"OutputSignal": {"name": "Siren", "count": 3}})");
+  const std::string siren =
+      R"("trigger_actions": [{"input_type": 1, "input_event_id": {"code": 22016}, "output_type": 1,
+          "output_device_id": {"id": 101}, "output_relay": 0, "output_signal_id": {"id": 1}}])";
+  ask("PUT", "doors/1", R"({"Door": {)" + siren + "}}");
+  ask("PUT", "devices/101", R"({"Device": {)" + siren + "}}");
+  EXPECT_TRUE(hasDoorWith(3));
+  EXPECT_EQ(setting(triggerBlock, devicesSignal), 3);
+  ask("PUT", "setting/output_signals/1", R"({"OutputSignal": {"count": 9}})");
+  EXPECT_TRUE(hasDoorWith(9));
+  EXPECT_EQ(setting(triggerBlock, devicesSignal), 9);
+
+  ask("POST", "setting/wiegand_formats", R"({"WiegandFormat": {"name": "Own", "length": 40}})");
+  ask("PUT", "devices/101", R"({"Device": {"wiegand": {"format_id": {"id": 4}}}})");
+  EXPECT_EQ(setting(wiegandBlock, length), 40);
+  ask("PUT", "setting/wiegand_formats/4", R"({"WiegandFormat": {"length": 41}})");
+  EXPECT_EQ(setting(wiegandBlock, length), 41);
 
   ask("DELETE", "door_groups/2");
   EXPECT_TRUE(gate->next(QX2_CMD_DEL_DOOR));
