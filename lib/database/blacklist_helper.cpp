@@ -16,26 +16,29 @@ namespace {
 // number. So that user stays with the entry, even when he and the card are deleted. The other cards come with
 // their present holder.
 const Sql entries{
-    "SELECT B.CRDUID, B.RGDDT, B.ISSDCNT, C.CRDCSN, U.USRUID, IFNULL(U.USRID, U.DELUSRID) AS USRID, U.NM "
+    "SELECT B.CRDUID, B.RGDDT, B.ISSDCNT, C.CRDCSN, U.USRUID, IFNULL(U.USRID, U.DELUSRID) AS USRID, U.NM,"
+    " UC.CRDUID IS NOT NULL AS HELD "
     "FROM T_BLKL B LEFT JOIN T_CRD C ON C.CRDUID = B.CRDUID LEFT JOIN T_USRCRD UC ON UC.CRDUID = B.CRDUID"
     " LEFT JOIN T_USR U ON U.USRUID = IFNULL(B.USRUID, UC.USRUID) "
     "WHERE (C.CRDUID IS NOT NULL OR B.USRUID IS NOT NULL)"};
 
-// Entries as terminals know them.
+// Entries as terminals know them, to whom zeros before a number say nothing.
 const Sql knownEntries{
-    "SELECT CASE WHEN IFNULL(ISSDCNT, 0) = 0 THEN CRDCSN ELSE USRID END AS BLKID, IFNULL(ISSDCNT, 0) AS "
-    "ISSDCNT "
-    "FROM (" +
-    entries.text + ") WHERE "};
+    "(SELECT CRDUID, CASE WHEN IFNULL(ISSDCNT, 0) = 0 THEN LTRIM(CRDCSN, '0') ELSE USRID END AS BLKID,"
+    " IFNULL(ISSDCNT, 0) AS ISSDCNT, HELD FROM (" +
+    entries.text + "))"};
 
-// Terminals keep an entry until they are told to forget it.
+// Terminals keep an entry until they are told to forget it. When nobody has the card, its last holder could
+// pass with it again where the users are older than now.
 bool removeWhere(Connection* connection, const Statement& condition) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
   Statement gone(connection), rows(connection);
-  gone << "INSERT OR REPLACE INTO T_RMBLKL (BLKID, ISSDCNT, LSTMOD) SELECT BLKID, ISSDCNT, "
-       << SyncHelper::getLastVersion(connection, SyncKind::Blacklist) + 1 << " FROM (" << knownEntries
-       << condition << ")";
+  gone << "INSERT OR REPLACE INTO T_RMBLKL (BLKID, ISSDCNT, LSTMOD, USRMOD) SELECT BLKID, ISSDCNT, "
+       << SyncHelper::getLastVersion(connection, SyncKind::Blacklist) + 1
+       << ", CASE WHEN ISSDCNT = 0 AND NOT HELD THEN "
+       << SyncHelper::getLastVersion(connection, SyncKind::Users) << " END FROM " << knownEntries << " WHERE "
+       << condition;
   rows << "DELETE FROM T_BLKL WHERE " << condition;
   return transaction.finish(gone.run() && rows.run() && SyncHelper::blacklistChanged(connection));
 }
@@ -82,11 +85,14 @@ Pieces<BlackList> CardHelper::getBlacklists(Connection* connection, const Terms&
   });
 }
 
-std::vector<BlackList> CardHelper::getUnblocked(Connection* connection, std::uint32_t version) {
+std::vector<BlackList> CardHelper::getUnblocked(Connection* connection, std::uint32_t version,
+                                                std::optional<std::uint32_t> users) {
   const LastErrorHelper errors;
   Statement rows(connection);
-  rows << "SELECT BLKID, ISSDCNT FROM T_RMBLKL WHERE LSTMOD > " << version << " EXCEPT " << knownEntries
-       << "1";
+  rows << "SELECT BLKID, ISSDCNT FROM T_RMBLKL WHERE LSTMOD > " << version
+       << " AND (USRMOD IS NULL OR IFNULL(" << users << ", -1) >= MIN(USRMOD, "
+       << SyncHelper::getLastVersion(connection, SyncKind::Users)  // versions may have started anew
+       << ")) EXCEPT SELECT BLKID, ISSDCNT FROM " << knownEntries;
   std::vector<BlackList> unblocked;
   rows.each([&](const Row& row) {
     BlackList& entry = unblocked.emplace_back(entityOf<BlackList>(row, SetZero));

@@ -1,6 +1,7 @@
 #include "database/card_assignment.h"
 
 #include "data/date_time_util.h"
+#include "database/card_helper.h"
 #include "database/entity_row.h"
 
 namespace quorvex::database {
@@ -10,7 +11,9 @@ using data::CardType;
 using data::DateTimeUtil;
 using data::User;
 
+// Issues are counted for all who have had the user's id: terminals know some cards by id and issue.
 bool assignCard(Connection* connection, const Card& card, std::int64_t uid) {
+  if (!CardHelper::mayBeGiven(connection, card)) return false;
   const std::int64_t id = card.getValueInt(Card::_ID);
   const std::string now = DateTimeUtil::getCurrentUTCString();
   Statement assignment(connection);
@@ -20,8 +23,9 @@ bool assignCard(Connection* connection, const Card& card, std::int64_t uid) {
       << "SELECT MIN(IDX) FROM SLOTS WHERE IDX NOT IN "
       << "(SELECT IDX FROM T_USRCRD WHERE IDX IS NOT NULL AND USRUID = " << uid << ")), " << now << ", "
       << cellOf(card, Card::_CARD_MASK)
-      << ", (SELECT IFNULL(MAX(ISSDCNT), 0) + 1 FROM T_CRDISSHIS WHERE USRUID = " << uid
-      << ") FROM T_CRD WHERE CRDUID = " << id;
+      << ", (SELECT IFNULL(MAX(ISSDCNT), 0) + 1 FROM T_CRDISSHIS WHERE USRUID IN (SELECT " << uid
+      << " UNION ALL SELECT USRUID FROM T_USR WHERE DELUSRID = (SELECT USRID FROM T_USR WHERE USRUID = "
+      << uid << "))) FROM T_CRD WHERE CRDUID = " << id;
   if (!assignment.run()) return false;
   if (assignment.changed() == 0) return true;
   Statement history(connection);

@@ -18,15 +18,24 @@ using data::User;
 namespace {
 
 constexpr int withoutNumber = 131095, numberTaken = 65651, invalidParameters = 65638;
-constexpr int csnWiegand = 1;
+constexpr int csn = 0, csnWiegand = 1;  // card types
 constexpr int administrators = 1;
+
+// Terminals would forget that the card is blocked, and some still let its holder pass with it.
+bool noneIsHeldAndBlocked(Connection* connection, const Statement& condition) {
+  Statement cards(connection);
+  cards << "SELECT CRDCSN FROM T_CRD WHERE CRDUID IN (SELECT CRDUID FROM T_BLKL)"
+           " AND CRDUID IN (SELECT CRDUID FROM T_USRCRD) AND "
+        << condition;
+  const std::optional<Row> first = cards.first();
+  return !first || LastError::refuse("Card " + first->get<std::string>(0) +
+                                     " is blocked. It must be taken from its holder first.");
+}
 
 // Cards that are deleted leave the blacklist, unless they are blocked as an issue to a user.
 bool unblock(Connection* connection, const Statement& condition) {
   Statement blocked(connection);
-  blocked << "SELECT CRDUID FROM T_BLKL WHERE ISSDCNT IS NULL AND CRDUID NOT IN (SELECT CRDUID FROM "
-             "T_USRCRD) AND "
-          << condition;
+  blocked << "SELECT CRDUID FROM T_BLKL WHERE ISSDCNT IS NULL AND " << condition;
   const auto cards = blocked.list<std::int64_t>();
   return cards.empty() || CardHelper::deleteBlacklists(connection, cards);
 }
@@ -36,6 +45,7 @@ bool unblock(Connection* connection, const Statement& condition) {
 bool deleteWhere(Connection* connection, Statement condition, const std::string& operatorId) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
+  if (!noneIsHeldAndBlocked(connection, condition)) return false;
   if (!operatorId.empty() && !PermissionHelper::havePermissionId(connection, operatorId, {administrators}))
     condition << " AND CRDUID NOT IN (SELECT CRDUID FROM T_BLKL)";
   Statement holders(connection), assignments(connection), cards(connection);
@@ -63,8 +73,12 @@ bool CardHelper::createCard(Connection* connection, Card& card, const std::strin
 }
 
 bool CardHelper::createBulkCard(Connection* connection, Card& card) {
-  if (card.getValueString(Card::_CARD_ID).empty()) throw data::DataException(withoutNumber);
-  if (card.getValueInt(Card::_CARD_TYPE) == csnWiegand && !card.isSet(Card::_WIEGAND_FORMAT_ID))
+  const std::string number = card.getValueString(Card::_CARD_ID);
+  const std::int64_t type = card.getValueInt(Card::_CARD_TYPE);
+  if (number.empty()) throw data::DataException(withoutNumber);
+  if ((type == csn || type == csnWiegand) && number.find_first_not_of("0123456789") != std::string::npos)
+    throw DatabaseException(invalidParameters, "A card's number must be decimal: " + number);
+  if (type == csnWiegand && !card.isSet(Card::_WIEGAND_FORMAT_ID))
     throw DatabaseException(invalidParameters, "CSN-Wiegand Card Type must set wiegand format field ");
   Statement insert(connection);
   insert << "INSERT INTO T_CRD (CRDTYPUID, CRDCSN, WGDFMUID) VALUES (" << cellOf(card, Card::_CARD_TYPE)
@@ -74,9 +88,28 @@ bool CardHelper::createBulkCard(Connection* connection, Card& card) {
   return true;
 }
 
+bool CardHelper::mayBeGiven(Connection* connection, const Card& card) {
+  const Cell id = cellOf(card, Card::_ID);
+  Statement held(connection), blocked(connection), twin(connection);
+  held << "SELECT 1 FROM T_USRCRD WHERE CRDUID = " << id;
+  if (held.exists()) return true;
+  blocked << "SELECT 1 FROM T_CRD C JOIN T_CRDTYP T ON T.CRDTYPUID = C.CRDTYPUID AND T.MD = 'A'"
+             " JOIN T_BLKL B ON B.CRDUID = C.CRDUID WHERE C.CRDUID = "
+          << id;
+  if (blocked.exists()) return LastError::refuse("The card is blocked. It must leave the blacklist first.");
+  twin << "SELECT 1 FROM T_CRD C JOIN T_CRD T ON LTRIM(T.CRDCSN, '0') = LTRIM(C.CRDCSN, '0')"
+          " JOIN T_USRCRD UC ON UC.CRDUID = T.CRDUID WHERE C.CRDUID = "
+       << id;
+  return !twin.exists() || LastError::refuse("Somebody has another card with this number.");
+}
+
 bool CardHelper::isExistCard(Connection* connection, Card& card) {
+  // Terminals know numbers, not texts. Two old cards may have the same one.
   Statement known(connection);
-  known << "SELECT CRDUID FROM T_CRD WHERE CRDCSN = " << cellOf(card, Card::_CARD_ID);
+  known << "SELECT C.CRDUID FROM T_CRD C LEFT JOIN T_USRCRD UC ON UC.CRDUID = C.CRDUID"
+           " LEFT JOIN T_USR U ON U.USRUID = UC.USRUID WHERE LTRIM(C.CRDCSN, '0') = LTRIM("
+        << cellOf(card, Card::_CARD_ID) << ", '0') ORDER BY U.USRID IS "
+        << card.getUser().getValueString(User::_USER_ID) << " DESC";
   const auto id = known.value<std::int64_t>();
   card.setValue(Card::_ID, id);
   return id != 0;

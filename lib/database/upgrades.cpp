@@ -418,6 +418,13 @@ const std::vector<Upgrade>& upgrades() {
         INSERT INTO sqlite_stat1 (tbl, idx, stat) VALUES
           ('T_USR', 'IX_USR_NM', '200000 200000 200000 2'),
           ('T_USR', 'IX_USR_USRID', '200000 200000 200000 1'))"},
+      // Terminals know cards by their numbers, whatever zeros stand before them.
+      {26, R"(
+        DROP INDEX IF EXISTS IX_CRD_CRDCSN;
+        CREATE INDEX IX_CRD_NUMBER ON T_CRD (LTRIM(CRDCSN, '0'));
+        UPDATE OR REPLACE T_RMBLKL SET BLKID = LTRIM(BLKID, '0') WHERE ISSDCNT = 0;
+        -- The version of users without which a terminal must not forget the entry; NULL: it always may.
+        ALTER TABLE T_RMBLKL ADD COLUMN USRMOD INTEGER)"},
   };
   return all;
 }

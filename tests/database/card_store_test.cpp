@@ -1,4 +1,5 @@
 #include "database/card_helper.h"
+#include "database/last_error.h"
 #include "database/sync_helper.h"
 #include "database/user_helper.h"
 #include "database/wiegand_helper.h"
@@ -41,6 +42,11 @@ class CardStoreTest : public StoreTest {
                       R"("},"user_id":{"user_id":")" + user + "\"}}",
                   operatorId);
   }
+  // Gives the user these cards and no others.
+  bool hold(const std::string& user, const std::string& cards) {
+    return UserHelper::editUsers(con, {user}, data::fromJson<User>(parseJson(R"({"cards":[)" + cards + "]}")),
+                                 "");
+  }
   bool block(std::int64_t card) {
     return CardHelper::createBlacklist(
         con, data::fromJson<BlackList>(parseJson(R"({"card_id":{"id":")" + std::to_string(card) + "\"}}")));
@@ -80,10 +86,61 @@ TEST_F(CardStoreTest, ACardIsRegisteredOnceAndWhole) {
             1);
   EXPECT_EQ(create(R"({"card_id":"222"})"), 2);
   EXPECT_EQ(create(R"({"card_id":"111"})"), 65651);
-  Card known = data::fromJson<Card>(parseJson(R"({"card_id":"222"})"));
+  EXPECT_EQ(create(R"({"card_id":"0111"})"), 65651) << "terminals know numbers";
+  EXPECT_EQ(create(R"({"card_id":"333 "})"), 65638);
+  EXPECT_EQ(create(R"({"card_id":"AB1","card_type":{"id":"1"},"wiegand_format_id":{"id":"0"}})"), 65638);
+  Card known = data::fromJson<Card>(parseJson(R"({"card_id":"00222"})"));
   EXPECT_TRUE(CardHelper::isExistCard(con, known));
   EXPECT_EQ(known.getValueInt(Card::_ID), 2);
   EXPECT_EQ(table("SELECT CRDUID, CRDTYPUID, CRDCSN, WGDFMUID FROM T_CRD"), "1 1 111 0\n2 - 222 -");
+  EXPECT_EQ(create(R"({"card_id":"AB1","card_type":{"id":"2"}})"), 3) << "its type has numbers of its own";
+}
+
+// As they could once be registered.
+TEST_F(CardStoreTest, TwoCardsOfOneNumber) {
+  ASSERT_TRUE(give("111", "7") && give("222", "8"));
+  con->execute("UPDATE T_CRD SET CRDCSN = '0111' WHERE CRDUID = 2");
+  const auto cardOf = [&](const std::string& user) {
+    Card card = data::fromJson<Card>(parseJson(R"({"card_id":"111","user_id":{"user_id":")" + user + "\"}}"));
+    return CardHelper::isExistCard(con, card) ? card.getValueInt(Card::_ID) : 0;
+  };
+  EXPECT_EQ(cardOf("7"), 1);
+  EXPECT_EQ(cardOf("8"), 2);
+
+  EXPECT_TRUE(hold("8", R"({"id":"2"})")) << "who has one keeps it";
+  EXPECT_TRUE(hold("8", ""));
+  EXPECT_FALSE(hold("8", R"({"id":"2"})")) << "user 7 would pass as well";
+
+  ASSERT_TRUE(block(1) && block(2));
+  const std::uint32_t both = blacklistVersion();
+  ASSERT_TRUE(CardHelper::deleteBlacklists(con, {2}));
+  EXPECT_TRUE(CardHelper::getUnblocked(con, both).empty()) << "the other one would open doors again";
+  ASSERT_TRUE(CardHelper::deleteBlacklists(con, {1}));
+  EXPECT_EQ(CardHelper::getUnblocked(con, both).size(), 1u);
+}
+
+TEST_F(CardStoreTest, ABlockedCardIsTakenFromItsHolderBeforeItIsDeleted) {
+  ASSERT_TRUE(give("111", "7") && give("222", "8") && block(1));
+  EXPECT_FALSE(CardHelper::deleteCards(con, {1, 2}, ""));
+  EXPECT_EQ(LastError::getInstance()->message(),
+            "Card 111 is blocked. It must be taken from its holder first.");
+  EXPECT_FALSE(CardHelper::deleteAllCards(con, "1"));
+  EXPECT_EQ(table("SELECT COUNT(*) FROM T_USRCRD"), "2");
+  ASSERT_TRUE(hold("7", ""));
+  EXPECT_TRUE(CardHelper::deleteAllCards(con, "1"));
+}
+
+TEST_F(CardStoreTest, ACardWithItsUsersDataIsBlockedForGood) {
+  ASSERT_TRUE(give("111", "7", 3) && block(1));
+  EXPECT_TRUE(hold("7", R"({"id":"1"})")) << "who has it keeps it";
+  ASSERT_TRUE(UserHelper::removeUsers(con, {"7"}, ""));
+  ASSERT_TRUE(UserHelper::enrollUser(
+      con, data::fromJson<User>(parseJson(R"({"user_id":"7","user_group_id":{"id":"1"}})"))));
+  EXPECT_FALSE(hold("7", R"({"id":"1"})")) << "it would open for him";
+  ASSERT_TRUE(give("222", "7", 3));
+  EXPECT_EQ(table("SELECT CRDUID, ISSDCNT FROM T_USRCRD"), "2 2") << "the first issue to a user 7 is blocked";
+  ASSERT_TRUE(CardHelper::deleteBlacklists(con, {1}));
+  EXPECT_TRUE(hold("7", R"({"id":"1"})"));
 }
 
 TEST_F(CardStoreTest, HoldersChangeWithTheirCards) {
@@ -162,7 +219,7 @@ TEST_F(CardStoreTest, BlockedCardsStayBlocked) {
   EXPECT_EQ(blocked({"%111%", "%none%"}), first + "\n");
 
   // The second is blocked by user and issue, wherever the card and the user are.
-  ASSERT_TRUE(CardHelper::deleteCards(con, {2}, "") && UserHelper::removeUsers(con, {"7"}, ""));
+  ASSERT_TRUE(UserHelper::removeUsers(con, {"7"}, "") && CardHelper::deleteCards(con, {2}, ""));
   EXPECT_EQ(
       blocked(),
       R"({"card_id":{"id":"1","card_id":"111","issue_count":"0"},"issue_count":"0"})"
@@ -207,6 +264,25 @@ TEST_F(CardStoreTest, TerminalsForgetWhatIsBlockedNoMore) {
   EXPECT_EQ(forgotten(all), "111,-,0 -,7,2 ");
   ASSERT_TRUE(CardHelper::deleteCards(con, {2}, ""));
   EXPECT_TRUE(upToDate());
+}
+
+TEST_F(CardStoreTest, ADeletedCardStaysBlockedWhereItsHolderMayStillHaveIt) {
+  const auto forgotten = [&](std::optional<std::uint32_t> users) {
+    return CardHelper::getUnblocked(con, 0, users).size();
+  };
+  const auto users = [&] { return SyncHelper::getLastVersion(con, SyncKind::Users); };
+  ASSERT_TRUE(give("111", "7") && give("222", "8") && block(1) && block(2));
+  const std::uint32_t before = users();
+  ASSERT_TRUE(UserHelper::removeUsers(con, {"7"}, "") && CardHelper::deleteCards(con, {1}, ""));
+  EXPECT_EQ(forgotten(before), 0u);
+  EXPECT_EQ(forgotten({}), 0u);
+  EXPECT_EQ(forgotten(users()), 1u);
+  ASSERT_TRUE(CardHelper::deleteBlacklists(con, {2}));
+  EXPECT_EQ(forgotten(before), 1u) << "the other one is let in again, with its holder";
+
+  ASSERT_TRUE(SyncHelper::resetLastModifiedVersion(con));
+  EXPECT_EQ(forgotten(users()), 2u);
+  EXPECT_EQ(forgotten({}), 1u);
 }
 
 TEST_F(CardStoreTest, WiegandFormats) {

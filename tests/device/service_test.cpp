@@ -379,11 +379,14 @@ std::string usersOf(const std::string& json) {
 
 TEST_F(DeviceServiceTest, ListsAndTakesOverTheUsersOfATerminal) {
   add({200});
+  // Of Ann's two cards the second is blocked, and would open again as another issue.
+  sql("INSERT INTO T_CRD (CRDUID, CRDTYPUID, CRDCSN) VALUES (1, 0, '04711'), (2, 3, '9');"
+      "INSERT INTO T_BLKL (CRDUID) VALUES (2)");
   start();
   TerminalSimulator terminal(DeviceSite::terminal(200));
   ASSERT_TRUE(waitStatus(200, 1));
   const std::string users = usersOf(
-      R"([{"user_id": "7", "name": "Ann", "cards": [{"card_id": "4711"}]}, {"user_id": "1", "name": "Bob", "cards": [{"card_id": "12"}]}])");
+      R"([{"user_id": "7", "name": "Ann", "cards": [{"card_id": "4711"}, {"card_id": "9"}]}, {"user_id": "1", "name": "Bob", "cards": [{"card_id": "12"}]}])");
   terminal.reply(QX2_CMD_GET_USER, 0, users);
   const std::string task = R"({"Device": {"id": 200}, "Query": {"page": 1, "limit": 1, "flag": 1}})";
   EXPECT_EQ(ask(TASK_GET_DEVICE_USERS, task).substr(0, 44),
@@ -400,8 +403,8 @@ TEST_F(DeviceServiceTest, ListsAndTakesOverTheUsersOfATerminal) {
   EXPECT_EQ(ask(TASK_IMPORT_USERS_FROM_DEVICE, R"({"Device": {"id": 200}})"),
             R"(0: {"UserCollection":[{"user_id":"7","name":"Ann"},{"user_id":"1","name":"Bob"}],)" +
                 response(row(200, 0), true) + "}");
-  EXPECT_EQ(number("SELECT COUNT(*) FROM T_USR U JOIN T_USRCRD UC ON UC.USRUID = U.USRUID JOIN T_CRD C ON "
-                   "C.CRDUID = UC.CRDUID WHERE USRID = '7' AND U.NM = 'Ann' AND CRDCSN = '4711'"),
+  EXPECT_EQ(number("SELECT SUM(CRDUID) FROM T_USR U JOIN T_USRCRD UC ON UC.USRUID = U.USRUID"
+                   " WHERE USRID = '7' AND U.NM = 'Ann'"),
             1);
   EXPECT_EQ(number("SELECT COUNT(*) FROM T_USR WHERE USRID = '1' AND NM = 'Bob'"), 1);
 

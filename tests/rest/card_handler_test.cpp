@@ -74,6 +74,7 @@ TEST_F(Cards, AreBlockedAndLetInAgain) {
        R"({"BlacklistCollection": {"rows": [)" + entry(1) + "," + entry(1) + "," + entry(2) + "]}}",
        R"(1 120 {"BlacklistCollection":{"total":"2","rows":[)" + entry(1) + "," + entry(2) + "]}}"},
       {"PUT /api/setting/blacklist?id=1", "", "103"},
+      {"DELETE /api/cards?id=2+3", "", "800"},
       {"GET /api/cards?group_id=2&query=kim", "", R"(0 {"CardCollection":{"total":"1","rows":[{"id":"2")"},
       {"GET /api/setting/blacklist?query=kim+nobody", "",
        R"(0 {"BlacklistCollection":{"total":"1","rows":[{)"},

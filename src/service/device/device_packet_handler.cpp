@@ -69,17 +69,23 @@ int codeOf(const packet_ptr& answer, int task) {
 
 // Users
 
-// Cards go by their numbers. One that cannot be stored is left out.
-void findCards(std::vector<Card>& cards) {
-  const auto unknown = [](Card& card) {
+// Cards go by their numbers. One that cannot be stored, or given to him, is left out.
+void findCards(User& user) {
+  const auto unusable = [&](Card& card) {
+    card.getUser().setValue(User::_USER_ID, user.getValue(User::_USER_ID));
     try {
-      return !CardHelper::isExistCard(connection(), card) && !CardHelper::createBulkCard(connection(), card);
+      if (!CardHelper::isExistCard(connection(), card))
+        return !CardHelper::createBulkCard(connection(), card);
+      if (CardHelper::mayBeGiven(connection(), card)) return false;
+      log(Warning, "SYS") << "not given out: card " << card.getValueString(Card::_CARD_ID);
+      return true;
     } catch (const std::exception& e) {
       log(Error, "SYS") << "already exist cards: " << e.what();
       return true;
     }
   };
-  cards.erase(std::remove_if(cards.begin(), cards.end(), unknown), cards.end());
+  std::vector<Card>& cards = user.getCards();
+  cards.erase(std::remove_if(cards.begin(), cards.end(), unusable), cards.end());
 }
 
 // False for a user whom the operator may not change.
@@ -87,7 +93,7 @@ bool addUser(const std::string& id, const ptree& row, std::int64_t group, const 
   const bool known = UserHelper::stillExist(connection(), id);
   if (known && UserHelper::getEditableUserIds(connection(), {id}, operatorId).empty()) return false;
   User user = quorvex::data::fromJson<User>(row);
-  findCards(user.getCards());
+  findCards(user);
   // The terminal doesn't tell a user's own access groups from those of his user group.
   if (known)
     user.reset(User::_ACCESS_GROUPS);
