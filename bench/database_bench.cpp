@@ -209,12 +209,13 @@ void usersDue(Connection* connection) {
             "SELECT USRUID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N'"
             " AND LSTMOD > (SELECT USR FROM T_LSTSYNSTA WHERE DEVID = ?)");
   PlainUser user(connection);
-  const auto taken = SyncHelper::getTaken(connection, SyncKind::Users, {terminal}).front().version;
+  const auto taken = SyncHelper::getTaken(connection, SyncKind::Users, {terminal}).front();
   compare(
       "The 1,000 users that a terminal lacks",
       [&] {
         SyncHelper::Texts ids;
-        for (const auto& user : SyncHelper::getUpdatedUsers(connection, taken, 1000)) ids.push_back(user.id);
+        for (const auto& user : SyncHelper::getUpdatedRows(connection, SyncKind::Users, taken, 0, 1000))
+          ids.push_back(user.id);
         SyncHelper::getUsers(connection, ids);
       },
       [&] {

@@ -225,31 +225,32 @@ std::vector<AccessLevelPtr> AccessLevelHelper::read(Connection* connection, cons
   return levels;
 }
 
-bool AccessLevelHelper::haveManyDoors(const std::vector<std::shared_ptr<data::Entity>>& levels) {
-  return std::any_of(levels.begin(), levels.end(), [](const auto& level) {
-    return doorsOf(dynamic_cast<AccessLevel&>(*level)).size() > mostDoors;
-  });
-}
-
-void AccessLevelHelper::keepServedDoors(Connection* connection, std::uint32_t device,
-                                        const std::vector<std::shared_ptr<data::Entity>>& levels) {
+ServedDoors::ServedDoors(Connection* connection, const std::vector<std::shared_ptr<data::Entity>>& levels) {
   for (const auto& entity : levels) {
     auto& level = dynamic_cast<AccessLevel&>(*entity);
-    const Ids doors = doorsOf(level);
-    if (doors.size() <= mostDoors) continue;
-    const std::map<std::int64_t, std::uint32_t> masters = DoorHelper::getMasterDevices(connection, doors);
-    const auto isElsewhere = [&](const DoorPtr& door) {
-      const auto master = masters.find(door->getValueInt(Door::_ID));
-      return master == masters.end() || master->second != device;
-    };
+    const Ids all = doorsOf(level);
+    if (all.size() <= mostDoors) continue;
+    const std::map<std::int64_t, std::uint32_t> masters = DoorHelper::getMasterDevices(connection, all);
     for (const AccessLevelItemPtr& item : level.getAccessLevelItems()) {
-      std::vector<DoorPtr>& own = item->getDoors();
-      own.erase(std::remove_if(own.begin(), own.end(), isElsewhere), own.end());
+      Item& known = items_.emplace_back(Item{level.getValueInt(AccessLevel::_ID), item, {}});
+      for (const DoorPtr& door : item->getDoors())
+        if (const auto master = masters.find(door->getValueInt(Door::_ID)); master != masters.end())
+          known.doors[master->second].push_back(door);
     }
-    if (const std::size_t served = doorsOf(level).size(); served > mostDoors)
-      log(Warning, "SYS") << "access level " << level.getValueInt(AccessLevel::_ID) << " has " << served
-                          << " doors at device " << device << ", which keeps " << mostDoors;
   }
+}
+
+void ServedDoors::keep(std::uint32_t device) const {
+  std::map<std::int64_t, std::size_t> served;
+  for (const Item& known : items_) {
+    const auto doors = known.doors.find(device);
+    known.item->getDoors() = doors == known.doors.end() ? std::vector<DoorPtr>() : doors->second;
+    served[known.level] += known.item->getDoors().size();
+  }
+  for (const auto& [level, count] : served)
+    if (count > mostDoors)
+      log(Warning, "SYS") << "access level " << level << " has " << count << " doors at device " << device
+                          << ", which keeps " << mostDoors;
 }
 
 }  // namespace quorvex::database

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "data/access_level.h"
 #include "data/query.h"
 #include "database/statement.h"
@@ -29,7 +31,7 @@ class AccessLevelHelper {
   // Doors have come into these groups or left them.
   [[nodiscard]] static bool doorGroupsChanged(Connection* connection, const Ids& doorGroups);
   // Other terminals serve these doors now, or none. They may know only their own doors of a level
-  // (keepServedDoors).
+  // (ServedDoors).
   [[nodiscard]] static bool doorsMoved(Connection* connection, const Ids& doors);
 
   // Terms are LIKE patterns, of which name or description must match one. A limit of 0 means all levels.
@@ -45,11 +47,24 @@ class AccessLevelHelper {
   // As terminals need them, which know no door groups: each item has the doors of its group. By row and in
   // the order of the ids, deleted levels too.
   static std::vector<data::AccessLevelPtr> read(Connection* connection, const Ids& ids);
-  // A terminal keeps 128 doors of a level. Of levels with more it is sent those that it and its slaves serve,
-  // also when there are none. Takes all others out of such levels.
-  static void keepServedDoors(Connection* connection, std::uint32_t device,
-                              const std::vector<std::shared_ptr<data::Entity>>& levels);
-  static bool haveManyDoors(const std::vector<std::shared_ptr<data::Entity>>& levels);  // one of them
+};
+
+// A terminal keeps 128 doors of a level. Of levels with more each is sent those that it and its slaves serve,
+// also when there are none.
+class ServedDoors {
+ public:
+  ServedDoors(Connection* connection, const std::vector<std::shared_ptr<data::Entity>>& levels);
+
+  bool any() const { return !items_.empty(); }  // such levels are among them
+  void keep(std::uint32_t device) const;        // all other doors leave these levels
+
+ private:
+  struct Item {
+    std::int64_t level;
+    data::AccessLevelItemPtr item;
+    std::map<std::uint32_t, std::vector<std::shared_ptr<data::Door>>> doors;  // by terminal
+  };
+  std::vector<Item> items_;
 };
 
 }  // namespace quorvex::database

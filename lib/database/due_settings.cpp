@@ -12,6 +12,9 @@ using data::Field;
 
 namespace {
 
+const Sql dueBlocks{"(D.CFGDUE & IFNULL(T.JSNMSK, 0) & ~" + std::to_string(Device::ReadOnlyBlocks) + ")"};
+const Sql typedDevices{"T_DEV D JOIN T_DEVTYP T ON T.DEVTYPUID = D.DEVTYPUID"};
+
 template <class Wanted>
 bool addFields(Connection* connection, std::uint32_t device, const Device& values, Wanted wanted) {
   int blocks = 0;
@@ -55,10 +58,8 @@ bool DueSettings::has(const Field& field) const {
 
 DueSettings getDueSettings(Connection* connection, std::uint32_t device) {
   Statement due(connection);
-  due << "SELECT D.CFGDUE & IFNULL(T.JSNMSK, 0) & ~" << Device::ReadOnlyBlocks
-      << " AS DUE, D.CFGEDT, D.CFGSET FROM T_DEV D JOIN T_DEVTYP T ON T.DEVTYPUID = D.DEVTYPUID"
-         " WHERE D.DEL = 'N' AND D.DEVID = "
-      << device;
+  due << "SELECT " << dueBlocks << " AS DUE, D.CFGEDT, D.CFGSET FROM " << typedDevices
+      << " WHERE D.DEL = 'N' AND D.DEVID = " << device;
   const std::optional<Row> row = due.first();
   if (!row) return {};
   DueSettings found{row->get<std::uint32_t>("DUE"), row->get<std::int64_t>("CFGEDT"), std::nullopt};
@@ -70,6 +71,14 @@ std::vector<std::uint32_t> getDevicesWithDueSettings(Connection* connection, std
   Statement devices(connection);
   devices << "SELECT DEVID FROM T_DEV WHERE DEL = 'N' AND CFGDUE & " << blocks << " ORDER BY DEVID";
   return devices.list<std::uint32_t>();
+}
+
+std::vector<std::uint32_t> getDevicesWithDueSettings(Connection* connection,
+                                                     const std::vector<std::uint32_t>& devices) {
+  Statement due(connection);
+  due << "SELECT D.DEVID FROM " << typedDevices << " WHERE D.DEL = 'N' AND " << dueBlocks
+      << " <> 0 AND D.DEVID IN " << devices << " ORDER BY D.DEVID";
+  return due.list<std::uint32_t>();
 }
 
 bool addDueSettings(Connection* connection, const Statement& condition, int blocks,

@@ -25,6 +25,9 @@ struct DueSettings {
 DueSettings getDueSettings(Connection* connection, std::uint32_t device);
 // Live devices that still have to take one of the blocks.
 std::vector<std::uint32_t> getDevicesWithDueSettings(Connection* connection, std::uint32_t blocks);
+// Which of these have any.
+std::vector<std::uint32_t> getDevicesWithDueSettings(Connection* connection,
+                                                     const std::vector<std::uint32_t>& devices);
 
 // For all stores that change settings of devices, inside their transactions. The condition says which ones,
 // and the fields are each followed by a blank.

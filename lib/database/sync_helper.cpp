@@ -30,14 +30,14 @@ SyncTraits::Entities read(Connection* connection, const SyncTraits::Ids& ids) {
 }
 
 const SyncTraits traits[]{
-    {"User", "", "USR", "ISUSRGR = 'N'", nullptr, 0x300, 0x119, 0, 0},
-    {"AccessGroup", "accessgroup", "ACSGR", "1", read<AccessGroupHelper>, 0x400, 0x11A, 0x12C, 0x133},
-    {"AccessLevel", "accesslevel", "ACSLVL", "1", read<AccessLevelHelper>, 0x420, 0x11C, 0x12D, 0x134},
-    {"Door", "door", "DR", "1", read<DoorHelper>, 0x500, 0x11D, 0x131, 0x138},
-    {"Schedule", "schedule", "SCH", "SCHUID > 1", read<ScheduleHelper>, 0x430, 0x11E, 0x12E, 0x135},
-    {"HolidayGroup", "holidays", "HOLGR", "1", read<HolidayGroupHelper>, 0x440, 0x11F, 0x12F, 0x136},
-    {"Blacklist", "", "BLKL", "1", nullptr, 0x450, 0x120, 0, 0},
-    {"", "", "RMJB", "1", nullptr, 0, 0, 0, 0},
+    {"User", "", "USR", "ISUSRGR = 'N'", nullptr},
+    {"AccessGroup", "accessgroup", "ACSGR", "1", read<AccessGroupHelper>},
+    {"AccessLevel", "accesslevel", "ACSLVL", "1", read<AccessLevelHelper>},
+    {"Door", "door", "DR", "1", read<DoorHelper>},
+    {"Schedule", "schedule", "SCH", "SCHUID > 1", read<ScheduleHelper>},
+    {"HolidayGroup", "holidays", "HOLGR", "1", read<HolidayGroupHelper>},
+    {"Blacklist", "", "BLKL", "1", nullptr},
+    {"", "", "RMJB", "1", nullptr},
 };
 
 Sql table(SyncKind kind) {
@@ -99,31 +99,60 @@ Sql isGone(SyncKind kind) {
       "CASE WHEN EXISTS (SELECT 1 FROM T_DEV WHERE DEVID = RELDEVIDX AND DEL = 'N') THEN DEL ELSE 'Y' END"};
 }
 
-SyncTraits::Entities due(Connection* connection, SyncKind kind, const Taken& taken, bool deleted,
-                         std::uint32_t upTo) {
+SyncHelper::DueRows dueRows(Statement& rows) {
+  SyncHelper::DueRows due;
+  rows.each([&](const Row& row) { due.push_back({row.get<std::string>(0), row.get<std::uint32_t>(1)}); });
+  return due;
+}
+
+SyncHelper::DueRows due(Connection* connection, SyncKind kind, const Taken& taken, bool deleted,
+                        std::uint32_t upTo, std::size_t most) {
   const LastErrorHelper errors;
-  Statement rows(connection);
-  rows << "SELECT " << state(kind) << Sql{"UID FROM "} << table(kind) << " WHERE " << isGone(kind) << " = "
-       << deleted << " AND " << above(connection, kind, taken.version);
-  if (upTo) rows << " AND LSTMOD <= " << upTo;
-  if (kind == SyncKind::Doors) rows << " AND " << servedBy(connection, taken.device);
-  return traitsOf(kind).read(connection, rows.list<std::int64_t>());
+  if (kind == SyncKind::Users && deleted) {
+    Statement users(connection);
+    // An id that was given anew is only overwritten: should its new user then not arrive, a terminal that had
+    // him already would lose him.
+    users << "SELECT DELUSRID, LSTMOD FROM T_USR WHERE DEL = 'Y' AND "
+          << above(connection, kind, taken.version)
+          << " AND DELUSRID NOT IN (SELECT USRID FROM T_USR WHERE USRID IS NOT NULL) ORDER BY LSTMOD";
+    return dueRows(users);
+  }
+  Statement condition(connection), rows(connection);
+  condition << isGone(kind) << " = " << deleted << " AND " << above(connection, kind, taken.version);
+  if (upTo) condition << " AND LSTMOD <= " << upTo;
+  if (kind == SyncKind::Doors) condition << " AND " << servedBy(connection, taken.device);
+  rows << "SELECT " << (kind == SyncKind::Users ? Sql{"USRID"} : Sql{state(kind).text + "UID"})
+       << ", LSTMOD FROM " << table(kind) << " WHERE " << condition;
+  if (kind == SyncKind::Users)
+    rows << " AND LSTMOD <= IFNULL((SELECT LSTMOD FROM T_USR WHERE " << condition
+         << " ORDER BY LSTMOD LIMIT 1 OFFSET " << most - 1 << "), 0xFFFFFFFF)";
+  rows << " ORDER BY LSTMOD";
+  return dueRows(rows);
 }
 
-std::vector<SyncHelper::DueUser> dueUsers(Statement& rows) {
-  std::vector<SyncHelper::DueUser> users;
-  rows.each([&](const Row& row) { users.push_back({row.get<std::string>(0), row.get<std::uint32_t>(1)}); });
-  return users;
+// Doors that the device must forget, as it is told first.
+SyncHelper::DueRows lostDoors(Connection* connection, const Taken& taken, std::uint32_t upTo) {
+  Statement doors(connection);
+  doors << "SELECT DRUID, MIN(LSTMOD) FROM T_RMJB WHERE DEVID = " << taken.device << " AND "
+        << above(connection, SyncKind::RemovalJobs, taken.version)
+        << " AND DRUID NOT IN (SELECT DRUID FROM T_DR WHERE " << servedBy(connection, taken.device) << ")";
+  if (upTo) doors << " AND LSTMOD <= " << upTo;
+  doors << " GROUP BY DRUID ORDER BY 2";
+  return dueRows(doors);
 }
 
-bool writeVersion(Connection* connection, SyncKind kind, const Devices& devices,
-                  std::optional<std::uint32_t> version, bool neverLower) {
-  Statement insert(connection), update(connection);
+SyncTraits::Entities entitiesOf(Connection* connection, SyncKind kind, const SyncHelper::DueRows& rows) {
+  SyncTraits::Ids ids;
+  for (const SyncHelper::Due& row : rows) ids.push_back(std::stoll(row.id));
+  return traitsOf(kind).read(connection, ids);
+}
+
+// Devices that are deleted have no versions.
+bool addVersions(Connection* connection, const Devices& devices) {
+  Statement insert(connection);
   insert << "INSERT OR IGNORE INTO T_LSTSYNSTA (DEVID) SELECT value FROM " << devices
          << " WHERE value NOT IN (SELECT DEVID FROM T_DEV WHERE DEL = 'Y')";
-  update << "UPDATE T_LSTSYNSTA SET " << state(kind) << " = " << version << " WHERE DEVID IN " << devices;
-  if (neverLower) update << " AND IFNULL(" << state(kind) << ", -1) < " << version;
-  return insert.run() && update.run();
+  return insert.run();
 }
 
 }  // namespace
@@ -164,11 +193,20 @@ bool SyncHelper::took(Connection* connection, SyncKind kind, const std::vector<T
                       std::uint32_t version) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
-  Devices devices;
+  std::map<std::optional<std::uint32_t>, Devices> devices;
   for (const Taken& each : before)
-    if (each.losses == losses.of(kind, each.device)) devices.push_back(each.device);
-  return transaction.finish(writeVersion(connection, kind, devices, version, true)) &&
-         devices.size() == before.size();
+    if (each.losses == losses.of(kind, each.device)) devices[each.version].push_back(each.device);
+  for (const auto& [from, those] : devices) {
+    Statement update(connection), owed(connection);
+    update << "UPDATE T_LSTSYNSTA SET " << state(kind) << " = " << version << " WHERE DEVID IN " << those
+           << " AND IFNULL(" << state(kind) << ", -1) BETWEEN " << (from ? std::int64_t{*from} : -1)
+           << " AND " << std::int64_t{version} - 1;
+    owed << "UPDATE T_DEV SET USRDUE = NULL WHERE USRDUE IS NOT NULL AND DEVID IN " << those
+         << " AND USRDUE <= (SELECT USR FROM T_LSTSYNSTA S WHERE S.DEVID = T_DEV.DEVID)";
+    if (!addVersions(connection, those) || !update.run() || (kind == SyncKind::Users && !owed.run()))
+      return false;
+  }
+  return transaction.finish();
 }
 
 bool SyncHelper::setLastVersion(Connection* connection, SyncKind kind, const Devices& devices,
@@ -177,7 +215,9 @@ bool SyncHelper::setLastVersion(Connection* connection, SyncKind kind, const Dev
   if (devices.empty()) throw DatabaseException(65638);
   Transaction transaction(connection);
   losses.add(kind, devices);
-  return transaction.finish(writeVersion(connection, kind, devices, version, false));
+  Statement update(connection);
+  update << "UPDATE T_LSTSYNSTA SET " << state(kind) << " = " << version << " WHERE DEVID IN " << devices;
+  return transaction.finish(addVersions(connection, devices) && update.run());
 }
 
 bool SyncHelper::blacklistChanged(Connection* connection) {
@@ -205,13 +245,22 @@ bool SyncHelper::resetLastModifiedVersion(Connection* connection) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
   losses.addToAll();
+  if (!(Statement(connection) << "UPDATE T_DEV SET USRDUE = 0 WHERE USRDUE IS NOT NULL").run()) return false;
   for (const SyncKind kind : {SyncKind::Users, SyncKind::AccessGroups, SyncKind::AccessLevels,
                               SyncKind::Schedules, SyncKind::HolidayGroups, SyncKind::Doors}) {
-    Statement rows(connection), taken(connection);
-    taken << "UPDATE T_LSTSYNSTA SET " << state(kind) << " = CASE WHEN " << state(kind)
-          << " >= " << getLastVersion(connection, kind) << " THEN 0 END";
-    rows << "UPDATE " << table(kind) << " SET LSTMOD = 0, LSTMODDT = NULL WHERE " << needed(kind);
-    if (!taken.run() || !rows.run()) return false;
+    Statement behind(connection), rows(connection), taken(connection);
+    behind << "UPDATE T_LSTSYNSTA SET " << state(kind) << " = NULL WHERE " << state(kind) << " < "
+           << getLastVersion(connection, kind);
+    rows << "UPDATE " << table(kind) << " SET LSTMODDT = NULL, LSTMOD = ";
+    if (kind == SyncKind::Users)  // so that they go to terminals in steps
+      rows << "USRUID % (1 + (SELECT COUNT(*) FROM T_USR) / " << usersOfOneVersion << ")";
+    else
+      rows << "0";
+    rows << " WHERE " << needed(kind);
+    if (!behind.run() || !rows.run()) return false;
+    taken << "UPDATE T_LSTSYNSTA SET " << state(kind) << " = " << getLastVersion(connection, kind)
+          << " WHERE " << state(kind) << " IS NOT NULL";
+    if (!taken.run()) return false;
   }
   return transaction.finish();
 }
@@ -231,64 +280,80 @@ Devices SyncHelper::getDevicesToSync(Connection* connection, SyncKind kind, std:
   return devices.list<std::uint32_t>();
 }
 
-// In one statement, since this is asked for every terminal after each change.
-bool SyncHelper::haveDataToSync(Connection* connection, std::uint32_t device, bool withUsers) {
+Devices SyncHelper::getDevicesWithDataToSync(Connection* connection, const Devices& devices, bool withUsers) {
   const LastErrorHelper errors;
   const auto lacks = [&](SyncKind kind) {
-    Statement rows(connection);
-    rows << "SELECT 1 FROM " << table(kind) << " WHERE " << needed(kind) << " AND LSTMOD > IFNULL((SELECT "
-         << state(kind) << " FROM T_LSTSYNSTA WHERE DEVID = " << device << "), -1)";
-    return rows;
+    Statement condition(connection);
+    condition << "IFNULL(S." << state(kind) << ", -1) < IFNULL((SELECT MAX(LSTMOD) FROM " << table(kind)
+              << " WHERE " << needed(kind) << "), -1)";
+    return condition;
   };
   Statement behind(connection);
-  behind << "SELECT 1 FROM T_DEV WHERE IFNULL(RS4MD, 'D') <> 'S' AND DEVID = " << device
-         << " AND (EXISTS (SELECT 1 FROM T_LSTSYNSTA WHERE IFNULL(BLKL, 0) < "
-         << getLastVersion(connection, SyncKind::Blacklist) << " AND DEVID = " << device << ")";
+  behind << "SELECT D.DEVID FROM T_DEV D LEFT JOIN T_LSTSYNSTA S ON S.DEVID = D.DEVID"
+            " WHERE D.DEL = 'N' AND D.PARENTDEVID IS NULL AND D.DEVID IN "
+         << devices << " AND (IFNULL(S.BLKL, 0) < " << getLastVersion(connection, SyncKind::Blacklist)
+         << " AND S.DEVID IS NOT NULL OR IFNULL(S.USR, -1) < D.USRDUE";
   for (const SyncKind kind : {SyncKind::AccessGroups, SyncKind::AccessLevels, SyncKind::Schedules,
                               SyncKind::HolidayGroups, SyncKind::Doors, SyncKind::RemovalJobs})
-    behind << " OR EXISTS (" << lacks(kind) << ")";
-  if (withUsers) behind << " OR EXISTS (" << lacks(SyncKind::Users) << ")";
-  return (behind << ")").exists();
+    behind << " OR " << lacks(kind);
+  if (withUsers) behind << " OR " << lacks(SyncKind::Users);
+  behind << ") ORDER BY D.DEVID";
+  return behind.list<std::uint32_t>();
+}
+
+bool SyncHelper::oweUsers(Connection* connection) {
+  Statement update(connection);
+  update << "UPDATE T_DEV SET USRDUE = " << getLastVersion(connection, SyncKind::Users)
+         << " WHERE DEL = 'N' AND PARENTDEVID IS NULL";
+  return update.run();
+}
+
+Devices SyncHelper::getDevicesOwedUsers(Connection* connection, const Devices& devices) {
+  Statement owed(connection);
+  owed << "SELECT DEVID FROM T_DEV WHERE USRDUE IS NOT NULL AND DEVID IN " << devices;
+  return owed.list<std::uint32_t>();
+}
+
+SyncHelper::DueRows SyncHelper::getUpdatedRows(Connection* connection, SyncKind kind, const Taken& taken,
+                                               std::uint32_t upTo, std::size_t most) {
+  if (kind == SyncKind::RemovalJobs) return {};
+  return due(connection, kind, taken, false, upTo, most);
+}
+
+SyncHelper::DueRows SyncHelper::getDeletedRows(Connection* connection, SyncKind kind, const Taken& taken,
+                                               std::uint32_t upTo) {
+  if (kind == SyncKind::RemovalJobs) return lostDoors(connection, taken, upTo);
+  return due(connection, kind, taken, true, upTo, 0);
 }
 
 SyncTraits::Entities SyncHelper::getUpdatedByDevice(Connection* connection, SyncKind kind, const Taken& taken,
                                                     std::uint32_t upTo) {
-  return due(connection, kind, taken, false, upTo);
+  return entitiesOf(connection, kind, getUpdatedRows(connection, kind, taken, upTo));
 }
 
 SyncTraits::Entities SyncHelper::getDeletedByDevice(Connection* connection, SyncKind kind, const Taken& taken,
                                                     std::uint32_t upTo) {
-  return due(connection, kind, taken, true, upTo);
+  return entitiesOf(connection, kind, getDeletedRows(connection, kind, taken, upTo));
 }
 
-std::vector<SyncHelper::DueUser> SyncHelper::getUpdatedUsers(Connection* connection,
-                                                             std::optional<std::uint32_t> taken,
-                                                             std::size_t most) {
-  Statement due(connection), rows(connection);
-  due << "DEL = 'N' AND " << above(connection, SyncKind::Users, taken);
-  rows << "SELECT USRID, LSTMOD FROM T_USR WHERE " << due
-       << " AND LSTMOD <= IFNULL((SELECT LSTMOD FROM T_USR WHERE " << due
-       << " ORDER BY LSTMOD LIMIT 1 OFFSET " << most - 1 << "), 0xFFFFFFFF) ORDER BY LSTMOD";
-  return dueUsers(rows);
-}
-
-std::vector<SyncHelper::DueUser> SyncHelper::getNewestUsers(Connection* connection, std::size_t number,
-                                                            std::size_t most) {
+SyncHelper::DueRows SyncHelper::getNewestUsers(Connection* connection, std::size_t number, std::size_t most) {
   Statement all(connection), rows(connection);
   all << "SELECT USRID, LSTMOD FROM T_USR WHERE DEL = 'N' AND " << needed(SyncKind::Users);
   rows << all << " AND LSTMOD >= IFNULL((SELECT LSTMOD FROM (" << all
        << " ORDER BY LSTMOD DESC LIMIT 1 OFFSET " << number - 1 << ")), 0) ORDER BY LSTMOD DESC LIMIT "
        << most;
-  return dueUsers(rows);
+  return dueRows(rows);
 }
 
-SyncHelper::Texts SyncHelper::getDeletedUsers(Connection* connection, std::optional<std::uint32_t> taken) {
-  Statement users(connection);
-  // An id that was given anew is only overwritten: should its new user then not arrive, a terminal that had
-  // him already would lose him.
-  users << "SELECT DELUSRID FROM T_USR WHERE DEL = 'Y' AND " << above(connection, SyncKind::Users, taken)
-        << " AND DELUSRID NOT IN (SELECT USRID FROM T_USR WHERE USRID IS NOT NULL)";
-  return users.list<std::string>();
+std::map<std::string, std::uint32_t> SyncHelper::getReplacedUsers(Connection* connection,
+                                                                  const Taken& taken) {
+  Statement rows(connection);
+  rows << "SELECT DELUSRID, MIN(LSTMOD) FROM T_USR WHERE DEL = 'Y' AND "
+       << above(connection, SyncKind::Users, taken.version)
+       << " AND DELUSRID IN (SELECT USRID FROM T_USR WHERE USRID IS NOT NULL) GROUP BY DELUSRID";
+  std::map<std::string, std::uint32_t> replaced;
+  for (const Due& row : dueRows(rows)) replaced[row.id] = row.version;
+  return replaced;
 }
 
 std::vector<data::UserPtr> SyncHelper::getUsers(Connection* connection, const Texts& ids) {
@@ -309,14 +374,18 @@ void SyncHelper::saveUser(const data::User& user, ptree& row) {
   if (!row.get_child_optional("access_groups")) row.put_child("access_groups", ptree());
 }
 
-std::vector<data::DoorPtr> SyncHelper::getRemovalJobToSyncByDevice(Connection* connection, const Taken& taken,
-                                                                   std::uint32_t upTo) {
-  const LastErrorHelper errors;
-  Statement doors(connection);
-  doors << "SELECT DISTINCT DRUID FROM T_RMJB WHERE DEVID = " << taken.device << " AND LSTMOD <= " << upTo
-        << " AND " << above(connection, SyncKind::RemovalJobs, taken.version)
-        << " AND DRUID NOT IN (SELECT DRUID FROM T_DR WHERE " << servedBy(connection, taken.device) << ")";
-  return DoorHelper::read(connection, doors.list<std::int64_t>());
+Devices SyncHelper::getDevicesToClean(Connection* connection, const Devices& devices) {
+  Statement unclean(connection);
+  unclean << "SELECT DEVID FROM T_DEV WHERE CLNDUE <> 0 AND DEVID IN " << devices << " ORDER BY DEVID";
+  return unclean.list<std::uint32_t>();
+}
+
+bool SyncHelper::setEmptied(Connection* connection, std::uint32_t device, SyncKind kind, bool emptied) {
+  const int bit = 1 << static_cast<int>(kind);
+  Statement update(connection);
+  update << "UPDATE T_DEV SET CLNDUE = CLNDUE " << Sql{emptied ? "& ~" : "| "} << bit
+         << " WHERE DEVID = " << device << " AND (CLNDUE & " << bit << " <> 0) = " << int{emptied};
+  return update.run();
 }
 
 bool SyncHelper::insertRemovalJob(Connection* connection, std::int64_t door, std::uint32_t device) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 
 #include "data/door.h"
@@ -36,11 +37,6 @@ struct SyncTraits {
   const char* needed;  // condition on those that terminals need
   // Deleted ones too. Null for users, blocked cards and lost doors, which are read in their own ways.
   Entities (*read)(Connection* connection, const Ids& ids);
-
-  // The command that sends rows to a terminal. The next number asks for them, the one after that deletes
-  // them.
-  std::uint16_t command;
-  int syncTask, getTask, deleteTask;  // the service tasks for the three
 };
 const SyncTraits& traitsOf(SyncKind kind);
 
@@ -63,7 +59,7 @@ inline std::vector<std::uint32_t> devicesOf(const std::vector<Taken>& terminals)
 //
 //   const std::uint32_t version = SyncHelper::getLastVersion(connection, kind);
 //   const auto taken = SyncHelper::getTaken(connection, kind, devices);
-//   ... SyncHelper::getUpdatedByDevice(connection, kind, taken[0], version) ...
+//   ... SyncHelper::getUpdatedRows(connection, kind, taken[0], version) ...
 //   SyncHelper::took(connection, kind, {taken[0]}, version);
 //
 // Before something takes all records of a kind from a terminal, its version is set to none.
@@ -75,7 +71,8 @@ class SyncHelper {
   static std::uint32_t getLastVersion(Connection* connection, SyncKind kind);
 
   static std::vector<Taken> getTaken(Connection* connection, SyncKind kind, const Devices& devices);
-  // False for those that have lost everything since. A later version that is already recorded stays.
+  // They have taken all rows between the version that is named with each and this one. Counts for those that
+  // have everything up to there, and have lost nothing since; a later version that is already recorded stays.
   [[nodiscard]] static bool took(Connection* connection, SyncKind kind, const std::vector<Taken>& before,
                                  std::uint32_t version);
   // Whatever is on its way. Without a version the devices count as never synchronised. Deleted ones are
@@ -90,35 +87,49 @@ class SyncHelper {
 
   // The terminals that are behind this version. The slaves of an RS-485 line are served by their master.
   static Devices getDevicesToSync(Connection* connection, SyncKind kind, std::uint32_t version);
-  static bool haveDataToSync(Connection* connection, std::uint32_t device, bool withUsers);
+  // Which of these terminals lack something, in their order.
+  static Devices getDevicesWithDataToSync(Connection* connection, const Devices& devices, bool withUsers);
 
-  // Rows that a device has not taken yet, up to a version or, for 0, all of them.
+  // Where the server sends users only when it is asked to, all terminals are owed them from then on until
+  // they have taken them.
+  [[nodiscard]] static bool oweUsers(Connection* connection);
+  static Devices getDevicesOwedUsers(Connection* connection, const Devices& devices);
+
+  // Rows that a device has not taken yet, up to a version or, for 0, all of them: changed ones, and those
+  // that it has to delete. In the order of their versions, so that a terminal which took only some of them
+  // need not be sent these again. Of users only user ids, all others by their numbers.
+  struct Due {
+    std::string id;
+    std::uint32_t version;
+  };
+  using DueRows = std::vector<Due>;
+  // No more than `most`, but all of the last one's version.
+  static DueRows getUpdatedRows(Connection* connection, SyncKind kind, const Taken& taken,
+                                std::uint32_t upTo = 0, std::size_t most = 0xFFFFFFFF);
+  static DueRows getDeletedRows(Connection* connection, SyncKind kind, const Taken& taken,
+                                std::uint32_t upTo = 0);
+  // But for users.
   static SyncTraits::Entities getUpdatedByDevice(Connection* connection, SyncKind kind, const Taken& taken,
                                                  std::uint32_t upTo = 0);
   static SyncTraits::Entities getDeletedByDevice(Connection* connection, SyncKind kind, const Taken& taken,
                                                  std::uint32_t upTo = 0);
 
-  // Users go by their user ids, since there may be too many to read at once; in the order of their versions,
-  // so that a terminal which took only some of them need not be sent these again.
-  struct DueUser {
-    std::string id;
-    std::uint32_t version;
-  };
-  // No more than `most`, but all of the last one's version.
-  static std::vector<DueUser> getUpdatedUsers(Connection* connection, std::optional<std::uint32_t> taken,
-                                              std::size_t most);
   // At least `number`, and up to `most` who were changed together with these.
-  static std::vector<DueUser> getNewestUsers(Connection* connection, std::size_t number, std::size_t most);
-  static Texts getDeletedUsers(Connection* connection, std::optional<std::uint32_t> taken);
+  static DueRows getNewestUsers(Connection* connection, std::size_t number, std::size_t most);
+  // Deleted users whose ids others have by now, whom terminals lack. They are overwritten there.
+  static std::map<std::string, std::uint32_t> getReplacedUsers(Connection* connection, const Taken& taken);
   // As terminals need them: with the access groups of their user groups among their own.
   static std::vector<data::UserPtr> getUsers(Connection* connection, const Texts& ids);
   // Such a user as a terminal's row. Without access groups he has an empty list, which takes away those that
   // the terminal still has.
   static void saveUser(const data::User& user, ptree& row);
 
-  // Doors that the device must forget, as it is told first.
-  static std::vector<data::DoorPtr> getRemovalJobToSyncByDevice(Connection* connection, const Taken& taken,
-                                                                std::uint32_t upTo);
+  // Deletions that a terminal has refused: until one of that kind succeeds, it may hold what is not the
+  // site's.
+  static Devices getDevicesToClean(Connection* connection, const Devices& devices);
+  [[nodiscard]] static bool setEmptied(Connection* connection, std::uint32_t device, SyncKind kind,
+                                       bool emptied);
+
   [[nodiscard]] static bool insertRemovalJob(Connection* connection, std::int64_t door, std::uint32_t device);
 };
 

@@ -425,6 +425,19 @@ const std::vector<Upgrade>& upgrades() {
         UPDATE OR REPLACE T_RMBLKL SET BLKID = LTRIM(BLKID, '0') WHERE ISSDCNT = 0;
         -- The version of users without which a terminal must not forget the entry; NULL: it always may.
         ALTER TABLE T_RMBLKL ADD COLUMN USRMOD INTEGER)"},
+      // What was changed at once had one version, and could only be sent whole. Terminals that have taken
+      // everything need none of it again.
+      {31, R"(
+        ALTER TABLE T_DEV ADD COLUMN USRDUE INTEGER;                     -- the device is owed all users up to here
+        ALTER TABLE T_DEV ADD COLUMN CLNDUE INTEGER NOT NULL DEFAULT 0;  -- kinds that it has refused to delete
+        CREATE TEMP TABLE UP_TO_DATE AS
+          SELECT DEVID FROM T_LSTSYNSTA WHERE USR >= (SELECT MAX(LSTMOD) FROM T_USR WHERE ISUSRGR = 'N');
+        UPDATE T_USR SET LSTMOD = (SELECT MAX(LSTMOD) FROM T_USR) + 1 + USRUID % (1 + (SELECT COUNT(*) FROM T_USR) / 300)
+          WHERE ISUSRGR = 'N' AND LSTMOD IN (SELECT LSTMOD FROM T_USR WHERE ISUSRGR = 'N'
+                                             GROUP BY LSTMOD HAVING COUNT(*) > 1000);
+        UPDATE T_LSTSYNSTA SET USR = (SELECT MAX(LSTMOD) FROM T_USR WHERE ISUSRGR = 'N')
+          WHERE DEVID IN (SELECT DEVID FROM UP_TO_DATE);
+        DROP TABLE UP_TO_DATE)"},
   };
   return all;
 }

@@ -41,7 +41,7 @@ bool UserHelper::softDelete(Connection* connection, const Uids& uids) {
       .set("USRID", Cell())
       .set("LGNID", Cell());
   columns.set("DELDT", data::DateTimeUtil::getCurrentTimeString());
-  markChanged(columns);
+  markChanged(columns, deleted.size());
   Statement update(connection);
   update << "UPDATE T_USR SET " << columns << " WHERE USRUID IN " << deleted;
   return transaction.finish(update.run() && AccessGroupHelper::membersChanged(connection, deleted, before));

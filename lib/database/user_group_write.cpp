@@ -46,9 +46,11 @@ bool updateRows(Connection* connection, const Ids& ids, const UserGroup& group) 
 
 // Changes the users that the condition finds. Terminals are sent them again.
 bool updateUsers(Connection* connection, Columns columns, const Statement& condition) {
-  UserHelper::markChanged(columns);
-  Statement update(connection);
-  update << "UPDATE T_USR SET " << columns << " WHERE ISUSRGR = 'N' AND DEL = 'N' AND " << condition;
+  Statement users(connection), count(connection), update(connection);
+  users << "ISUSRGR = 'N' AND DEL = 'N' AND " << condition;
+  count << "SELECT COUNT(*) FROM T_USR WHERE " << users;
+  UserHelper::markChanged(columns, count.value<std::size_t>());
+  update << "UPDATE T_USR SET " << columns << " WHERE " << users;
   return update.run();
 }
 

@@ -11,6 +11,8 @@ namespace quorvex::database {
 
 class Columns;
 
+constexpr int usersOfOneVersion = 300;  // about
+
 // The store of users with everything that hangs off them. Users are named by their user id, the text that
 // people and terminals use; `uid` is the number of a row.
 //
@@ -38,8 +40,9 @@ class UserHelper {
   // Gives those who inherit the period of their group that period, and with it a new version.
   [[nodiscard]] static bool sharePeriod(Connection* connection, const Uids& uids);
 
-  // Every change of a user sets these columns too, so that terminals are sent him again.
-  static Columns& markChanged(Columns& columns);
+  // Every change of users sets these columns too, so that terminals are sent them again. Very many get several
+  // versions, since what has one version cannot be sent in steps.
+  static Columns& markChanged(Columns& columns, std::size_t users = 1);
   [[nodiscard]] static bool updateModified(Connection* connection, const Uids& uids);  // changes nothing else
 
   // Never deletes user "1", nor the operator himself. Many users go in portions: should one fail, those

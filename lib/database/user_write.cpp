@@ -181,7 +181,7 @@ bool updateUsers(Connection* connection, const UserHelper::Uids& uids, User user
   if (!keepsAdministrator(connection, uids, user)) return false;
   const AccessGroupHelper::Members before = AccessGroupHelper::membersAmong(connection, uids);
   Columns columns = userColumns(user);
-  UserHelper::markChanged(columns);
+  UserHelper::markChanged(columns, uids.size());
   Statement update(connection);
   update << "UPDATE T_USR SET " << columns << " WHERE USRUID IN " << uids;
   return update.run() &&
@@ -263,20 +263,23 @@ bool UserHelper::sharePeriod(Connection* connection, const Uids& uids) {
   const Sql start = ofGroup("STTDT"), expiry = ofGroup("EXPDT");
   Columns columns;
   columns.set("STTDT", start).set("EXPDT", expiry);
-  markChanged(columns);
+  markChanged(columns, uids.size());
   Statement update(connection);
   update << "UPDATE T_USR SET " << columns << " WHERE IHR = 'Y' AND USRUID IN " << uids
          << " AND (STTDT IS NOT " << start << " OR EXPDT IS NOT " << expiry << ")";
   return update.run();
 }
 
-Columns& UserHelper::markChanged(Columns& columns) {
-  return columns.nextVersion("T_USR").set("UDTCNT", Sql{"UDTCNT + 1"});
+Columns& UserHelper::markChanged(Columns& columns, std::size_t users) {
+  const std::string versions = std::to_string(1 + users / usersOfOneVersion);
+  return columns.set("LSTMOD", Sql{"(SELECT IFNULL(MAX(LSTMOD), 0) + 1 FROM T_USR) + USRUID % " + versions})
+      .set("LSTMODDT", DateTimeUtil::getCurrentTimeString())
+      .set("UDTCNT", Sql{"UDTCNT + 1"});
 }
 
 bool UserHelper::updateModified(Connection* connection, const Uids& uids) {
   Columns columns;
-  markChanged(columns);
+  markChanged(columns, uids.size());
   Statement update(connection);
   update << "UPDATE T_USR SET " << columns << " WHERE USRUID IN " << uids;
   return update.run();

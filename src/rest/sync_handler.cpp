@@ -1,5 +1,7 @@
 #include "rest/sync_handler.h"
 
+#include <algorithm>
+
 #include "common/logger.h"
 #include "database/card_helper.h"
 #include "database/device_helper.h"
@@ -20,6 +22,24 @@ std::vector<SyncKind> kindsOf(const WebRequest& request) {
                               SyncKind::HolidayGroups, SyncKind::Doors})
     if (item.empty() || item == traitsOf(kind).item) kinds.push_back(kind);
   return kinds;
+}
+
+// The tasks that send one kind to terminals, read it there and delete it.
+struct KindTasks {
+  SyncKind kind;
+  int sync, get, remove;
+};
+constexpr KindTasks kindTasks[] = {
+    {SyncKind::AccessGroups, TASK_SYNC_ACCESS_GROUP, TASK_GET_ACCESS_GROUP, TASK_DELETE_ACCESS_GROUP},
+    {SyncKind::AccessLevels, TASK_SYNC_ACCESS_LEVEL, TASK_GET_ACCESS_LEVEL, TASK_DELETE_ACCESS_LEVEL},
+    {SyncKind::Schedules, TASK_SYNC_SCHEDULE, TASK_GET_SCHEDULE, TASK_DELETE_SCHEDULE},
+    {SyncKind::HolidayGroups, TASK_SYNC_HOLIDAY_GROUP, TASK_GET_HOLIDAY_GROUP, TASK_DELETE_HOLIDAY_GROUP},
+    {SyncKind::Doors, TASK_SYNC_DOOR, TASK_GET_DOOR, TASK_DELETE_DOOR},
+};
+
+const KindTasks& tasksFor(SyncKind kind) {
+  return *std::find_if(std::begin(kindTasks), std::end(kindTasks),
+                       [kind](const KindTasks& row) { return row.kind == kind; });
 }
 
 SyncKind kindOf(const WebRequest& request) {
@@ -100,7 +120,7 @@ void sendItems(WebRequest& request) {
   ptree reply;
   reply.put_child("SyncFor" + std::string(traitsOf(kind).name) + ".parameter", parameter);
   request.response.setJsonContent(std::move(reply));
-  attachSyncTask(request, traitsOf(kind).syncTask, std::move(parameter));
+  attachSyncTask(request, tasksFor(kind).sync, std::move(parameter));
 }
 
 ptree rowsOf(const Ids& ids) {
@@ -118,16 +138,16 @@ ptree toOneDevice(const WebRequest& request) {
 
 void getItems(WebRequest& request) {
   ptree parameter = toOneDevice(request);
-  attachSyncTask(request, traitsOf(kindOf(request)).getTask, std::move(parameter));
+  attachSyncTask(request, tasksFor(kindOf(request)).get, std::move(parameter));
 }
 
 // Without ids all of them.
 void deleteItems(WebRequest& request) {
   ptree parameter = toOneDevice(request);
-  const SyncTraits& traits = traitsOf(kindOf(request));
+  const SyncKind kind = kindOf(request);
   const Ids ids = getId(request);
-  if (!ids.empty()) parameter.put_child(traits.name + std::string("Collection.rows"), rowsOf(ids));
-  attachSyncTask(request, traits.deleteTask, std::move(parameter));
+  if (!ids.empty()) parameter.put_child(traitsOf(kind).name + std::string("Collection.rows"), rowsOf(ids));
+  attachSyncTask(request, tasksFor(kind).remove, std::move(parameter));
 }
 
 void deleteAll(WebRequest& request) {

@@ -312,7 +312,7 @@ TEST_F(AccessStoreTest, TerminalsHaveTheirOwnDoorsOfLargeLevels) {
       createLevel(R"({"access_level_items":[{"doors":[{"id":"1"},{"id":"150"}],"schedule_id":{"id":"2"}}]})");
   const auto doorsAt = [&](std::uint32_t device) {
     const std::vector<data::AccessLevelPtr> levels = AccessLevelHelper::read(con, {large, small});
-    AccessLevelHelper::keepServedDoors(con, device, {levels.begin(), levels.end()});
+    ServedDoors(con, {levels.begin(), levels.end()}).keep(device);
     std::string doors;
     for (const auto& level : levels) {
       for (const auto& item : level->getAccessLevelItems())

@@ -69,7 +69,7 @@ class CardStoreTest : public StoreTest {
   // Whether the terminal has the present blacklist. If not, it takes it now.
   bool upToDate() {
     const bool taken = SyncHelper::getDevicesToSync(con, SyncKind::Blacklist, blacklistVersion()).empty();
-    EXPECT_NE(SyncHelper::haveDataToSync(con, 5, false), taken);
+    EXPECT_EQ(SyncHelper::getDevicesWithDataToSync(con, {5}, false).empty(), taken);
     takeBlacklist();
     return taken;
   }

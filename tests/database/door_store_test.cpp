@@ -87,9 +87,8 @@ class DoorStoreTest : public StoreTest {
     const Taken doors = taken(SyncKind::Doors), jobs = taken(SyncKind::RemovalJobs);
     std::set<std::int64_t> lost;
     std::string sent;
-    for (const auto& door : SyncHelper::getRemovalJobToSyncByDevice(
-             con, jobs, SyncHelper::getLastVersion(con, SyncKind::RemovalJobs)))
-      lost.insert(door->getValueInt(Door::_ID));
+    for (const auto& door : SyncHelper::getDeletedRows(con, SyncKind::RemovalJobs, jobs))
+      lost.insert(std::stoll(door.id));
     for (const auto& door : SyncHelper::getDeletedByDevice(con, SyncKind::Doors, doors))
       lost.insert(door->getValueInt(Door::_ID));
     for (const std::int64_t door : lost) sent += "-" + std::to_string(door) + " ";

@@ -8,7 +8,6 @@
 namespace quorvex::database {
 
 using Devices = SyncHelper::Devices;
-using Texts = SyncHelper::Texts;
 
 // Terminals 7 and 8, of which 7 has the slave 9.
 class SyncStoreTest : public StoreTest {
@@ -62,7 +61,7 @@ TEST_F(SyncStoreTest, ATerminalIsSentWhatItHasNotTaken) {
   EXPECT_TRUE(behind(kind).empty());
   EXPECT_EQ(table("SELECT * FROM T_LSTSYNSTA"), "7 - - - 6 - - - -\n8 - - - 6 - - - -");
   ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {8}, {}));
-  EXPECT_EQ(due(kind, 8), "2 4 5 -3 ");
+  EXPECT_EQ(due(kind, 8), "4 2 5 -3 ") << "as they were changed";
   EXPECT_THROW((void)SyncHelper::setLastVersion(con, kind, {}, 6), DatabaseException);
 }
 
@@ -92,13 +91,17 @@ TEST_F(SyncStoreTest, AnAnswerCountsOnlyForWhatTheTerminalStillHas) {
   const SyncKind kind = SyncKind::Schedules;
   const auto before = SyncHelper::getTaken(con, kind, {7, 8});
   ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {8}, {})) << "emptied while its answer was on the way";
-  EXPECT_FALSE(SyncHelper::took(con, kind, before, 2));
+  ASSERT_TRUE(SyncHelper::took(con, kind, before, 2));
   EXPECT_EQ(taken(kind, 7).version, 2u);
   EXPECT_EQ(taken(kind, 8).version, std::nullopt);
   ASSERT_TRUE(SyncHelper::took(con, kind, {before[0]}, 1));
   EXPECT_EQ(taken(kind, 7).version, 2u) << "an earlier answer that comes late";
+  // Who has taken the rows behind the third version may still lack that one.
+  ASSERT_TRUE(SyncHelper::took(con, kind, {{7, 3, before[0].losses}}, 4));
+  EXPECT_EQ(taken(kind, 7).version, 2u);
   ASSERT_TRUE(SyncHelper::resetLastSyncStatus(con, {}));
-  EXPECT_FALSE(SyncHelper::took(con, kind, {before[0]}, 2));
+  ASSERT_TRUE(SyncHelper::took(con, kind, {before[0]}, 2));
+  EXPECT_EQ(taken(kind, 7).version, std::nullopt);
 }
 
 TEST_F(SyncStoreTest, DoorsGoToTheTerminalThatServesThem) {
@@ -124,12 +127,14 @@ TEST_F(SyncStoreTest, DoorsGoToTheTerminalThatServesThem) {
   ASSERT_TRUE(DoorHelper::updateDoors(con, {3}, door("8")));
   EXPECT_EQ(due(kind, 7), "");
   EXPECT_EQ(due(kind, 8), "3 -2 ");
-  const std::uint32_t removal = SyncHelper::getLastVersion(con, SyncKind::RemovalJobs);
-  ASSERT_EQ(SyncHelper::getRemovalJobToSyncByDevice(con, taken(SyncKind::RemovalJobs, 7), removal).size(),
-            1u);
-  EXPECT_TRUE(SyncHelper::getRemovalJobToSyncByDevice(con, taken(SyncKind::RemovalJobs, 8), removal).empty());
-  ASSERT_TRUE(SyncHelper::setLastVersion(con, SyncKind::RemovalJobs, {7}, removal));
-  EXPECT_TRUE(SyncHelper::getRemovalJobToSyncByDevice(con, taken(SyncKind::RemovalJobs, 7), removal).empty());
+  const SyncKind jobs = SyncKind::RemovalJobs;
+  const auto lost = [&](std::uint32_t device) {
+    return SyncHelper::getDeletedRows(con, jobs, taken(jobs, device)).size();
+  };
+  EXPECT_EQ(lost(7), 1u);
+  EXPECT_EQ(lost(8), 0u);
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, jobs, {7}, SyncHelper::getLastVersion(con, jobs)));
+  EXPECT_EQ(lost(7), 0u);
 }
 
 TEST_F(SyncStoreTest, UsersGoWithTheRightsOfTheirGroups) {
@@ -146,21 +151,24 @@ TEST_F(SyncStoreTest, UsersGoWithTheRightsOfTheirGroups) {
   EXPECT_EQ(users[1]->getAccessGroup().size(), 2u);
 
   ASSERT_TRUE(UserHelper::removeUsers(con, {"5"}, ""));
-  const auto updated = SyncHelper::getUpdatedUsers(con, {}, 10);
-  ASSERT_EQ(updated.size(), 2u);
-  EXPECT_EQ(updated[0].id + updated[1].id, "16");
-  EXPECT_EQ(SyncHelper::getDeletedUsers(con, {}), Texts{"5"});
+  const auto dueNow = [&] {
+    std::string ids;
+    for (const auto& row : SyncHelper::getUpdatedRows(con, SyncKind::Users, taken(SyncKind::Users, 7)))
+      ids += row.id + " ";
+    for (const auto& row : SyncHelper::getDeletedRows(con, SyncKind::Users, taken(SyncKind::Users, 7)))
+      ids += "-" + row.id + " ";
+    return ids;
+  };
+  EXPECT_EQ(dueNow(), "1 6 -5 ");
   ASSERT_TRUE(SyncHelper::setLastVersion(con, SyncKind::Users, {7},
                                          SyncHelper::getLastVersion(con, SyncKind::Users)));
-  const auto version = taken(SyncKind::Users, 7).version;
-  EXPECT_TRUE(SyncHelper::getUpdatedUsers(con, version, 10).empty());
-  EXPECT_TRUE(SyncHelper::getDeletedUsers(con, version).empty());
+  EXPECT_EQ(dueNow(), "");
   EXPECT_EQ(behind(SyncKind::Users), Devices{8});
 }
 
 TEST_F(SyncStoreTest, TellsWhetherATerminalIsBehind) {
   const auto pending = [&](std::uint32_t device, bool withUsers = true) {
-    return SyncHelper::haveDataToSync(con, device, withUsers);
+    return !SyncHelper::getDevicesWithDataToSync(con, {device}, withUsers).empty();
   };
   EXPECT_TRUE(pending(7)) << "the first operator";
   EXPECT_FALSE(pending(7, false));

@@ -389,13 +389,16 @@ TEST(Request, HasItsTimeFromWhenItWasSentAndForADoorFromItsBeginning) {
   for (const auto& each : {user, door, alarm})
     sendings[each] = each->sendingOver(each->requestPackets().front(), nullptr);
   std::this_thread::sleep_for(20ms);
-  EXPECT_EQ(user->timeLeft(10ms), 100ms);
-  EXPECT_EQ(alarm->timeLeft(10ms), 100ms);
-  EXPECT_LE(door->timeLeft(10ms), 80ms);
+  EXPECT_EQ(user->giveUpSilent(10ms), 100ms);
+  EXPECT_EQ(alarm->giveUpSilent(10ms), 100ms);
+  EXPECT_LE(door->giveUpSilent(10ms), 80ms);
 
   for (const auto& [each, sending] : sendings) sending->end();
   std::this_thread::sleep_for(100ms);
-  for (const auto& [each, sending] : sendings) EXPECT_LE(each->timeLeft(10ms), 0ms);
+  for (const auto& [each, sending] : sendings) {
+    each->giveUpSilent(10ms);
+    EXPECT_TRUE(each->devicesWithoutAnswer().empty());
+  }
 }
 
 TEST(Link, TellsWhetherADialSucceeds) {

@@ -4,7 +4,6 @@
 
 #include "common/configuration.h"
 #include "device/device_site.h"
-#include "service/device/late_terminals.h"
 
 // Bringing terminals up to date.
 
@@ -55,7 +54,11 @@ TEST_F(DeviceSyncTest, SendsUsersInPortionsAndGoesOnWhereTheTerminalStopped) {
   EXPECT_TRUE(waitFor("SELECT USR FROM T_LSTSYNSTA WHERE DEVID = 200", 499)) << "two users have version 1";
   EXPECT_TRUE(restoreUntil(200, 1));
   EXPECT_EQ(recorded("USR"), "200:1000");
-  EXPECT_EQ(portions, (std::vector<std::uint32_t>{500, 500, 1, 500, 1}));
+  ASSERT_GT(portions.size(), 500u);
+  EXPECT_EQ(portions[2], 1u);
+  portions.erase(portions.begin(), portions.begin() + 3);
+  EXPECT_EQ(*std::max_element(portions.begin(), portions.end()), 1u)
+      << "each by himself, once it refused many";
 
   // Only what has changed, and deletions first.
   sql("UPDATE T_USR SET DEL = 'Y', DELUSRID = USRID, USRID = NULL, LSTMOD = 1001 WHERE USRID = '1005';"
@@ -104,8 +107,8 @@ TEST_F(DeviceSyncTest, SendsAStepThatCannotBeNotedOnlyOnceAMinute) {
   options.heard = [&](const packet_ptr& frame) {
     if (frame->getUInt16(QX2_CMD) == QX2_CMD_SET_USER) ++portions;
   };
-  TerminalSimulator terminal(options);
   const auto begin = std::chrono::steady_clock::now();
+  TerminalSimulator terminal(options);
   while (portions <= 25 && std::chrono::steady_clock::now() < begin + 30s) ask(TASK_RESTORE_CONNECTION, "{}");
   EXPECT_GT(std::chrono::steady_clock::now() - begin, 1200ms) << "the third time";
 }
@@ -133,13 +136,13 @@ TEST_F(DeviceSyncTest, SendsWhatIsBehindARefusedStep) {
   const std::string answer = ask(TASK_SYNC_ALL, both);
   EXPECT_EQ(answer.substr(0, 2), "1:");
   EXPECT_NE(answer.find(R"("id":"300","code":"1014")"), std::string::npos) << answer;
-  EXPECT_EQ(recorded("USR"), "200:6000 300:499") << "the other one has got all";
+  EXPECT_EQ(recorded("USR"), "200:6000 300:776") << "the other one has got all";
   const auto end = std::chrono::steady_clock::now() + 30s;
   while (!hasLast && std::chrono::steady_clock::now() < end) ask(TASK_RESTORE_CONNECTION, "{}");
   EXPECT_TRUE(hasLast);
 }
 
-TEST_F(DeviceSyncTest, SendsImportedUsersAtOnceWhereNoNextStepWouldCome) {
+TEST_F(DeviceSyncTest, SendsAllImportedUsersWhereItSendsNoOthers) {
   add({200});
   start(10ms);
   TerminalSimulator terminal(DeviceSite::terminal(200));
@@ -147,8 +150,9 @@ TEST_F(DeviceSyncTest, SendsImportedUsersAtOnceWhereNoNextStepWouldCome) {
   addUsers(6000);
   quorvex::Configuration::instance().setUserSyncMethod(2);
   EXPECT_EQ(ask(TASK_SYNC_USER, "{}").substr(0, 2), "0:");
+  EXPECT_TRUE(waitFor("SELECT USR FROM T_LSTSYNSTA WHERE DEVID = 200", 6000));
+  EXPECT_TRUE(waitFor("SELECT USRDUE IS NULL FROM T_DEV WHERE DEVID = 200", 1));
   quorvex::Configuration::instance().setUserSyncMethod(1);
-  EXPECT_EQ(recorded("USR"), "200:6000");
 }
 
 // One row of each kind.
@@ -179,7 +183,7 @@ TEST_F(DeviceSyncTest, BringsATerminalThatIsBackUpToDateAndAsksAgainWhatItRefuse
   EXPECT_TRUE(waitFor("SELECT BLKL FROM T_LSTSYNSTA WHERE DEVID = 300", 1));
   EXPECT_EQ(recorded("ACSGR || ' ' || ACSLVL || ' ' || DR || ' ' || HOLGR || ' ' || BLKL"),
             "200:11 12 14 16 1 300:11 12 14 16 1");
-  EXPECT_EQ(recorded("SCH"), "200:15 300:-");
+  EXPECT_EQ(recorded("SCH"), "200:15 300:14");
   EXPECT_EQ(number("SELECT STA FROM T_DEV WHERE DEVID = 300"), 2);
 
   refusing.reply(QX2_CMD_SET_SCHEDULE, 0);
@@ -286,15 +290,6 @@ TEST_F(DeviceSyncTest, ShowsThatATerminalHasNotTakenAChangeWhileItIsSilent) {
   addUsers(2);
   post(TASK_SYNC_USER, "{}");  // which ends in a minute
   EXPECT_TRUE(waitFor("SELECT STA FROM T_DEV WHERE DEVID = 200", 2));
-}
-
-TEST(LateTerminals, AreSentWhatIsNewSoon) {
-  LateTerminals late(100ms);
-  for (int i = 0; i < 12; ++i) late.failed(200, true, true);
-  const auto begin = std::chrono::steady_clock::now();
-  late.failed(200, true, false);  // the terminal was busy, while somebody lost his rights
-  while (!late.anyDue()) std::this_thread::sleep_for(1ms);
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, 3s) << "although it is left alone for 6 s by now";
 }
 
 TEST_F(DeviceSyncTest, TakesAwayTheGroupsThatAUserHasLeft) {

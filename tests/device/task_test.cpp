@@ -1,6 +1,7 @@
 #include "common/crypto/encoding.h"
 #include "device/device_site.h"
 #include "service/device/device_tasks.h"
+#include "service/device/late_terminals.h"
 
 namespace {
 
@@ -21,7 +22,9 @@ class DeviceTaskTest : public DeviceSite {
     task->setParameter(quorvex::parseJson(parameter));
     DeviceRequestPtr request;
     try {
-      request = handler_.handleTask(task);
+      const DeviceCommand& row = deviceCommandOf(command);
+      LateTerminals late(std::chrono::minutes(1));
+      if (row.make) request = row.make({task, row, links_, late, [](const DeviceRequestPtr&) {}});
     } catch (...) {
       task->setResponseCode(logException());
     }
@@ -58,7 +61,6 @@ class DeviceTaskTest : public DeviceSite {
     void packetReceived(const DeviceConnectionPtr&, const packet_ptr&) override {}
   } nobody_;
   DeviceConnectionManager links_{queue_, nobody_};
-  DeviceTaskHandler handler_{links_};
 };
 
 TEST_F(DeviceTaskTest, AskOneTerminal) {

@@ -130,16 +130,15 @@ DeviceConnectionPtr DeviceConnectionManager::findLink(std::uint32_t device) cons
 }
 
 void DeviceConnectionManager::sendRequest(DeviceRequest& request) {
-  for (const packet_ptr& frame : request.requestPackets()) {
-    const DeviceSession session = findSession(frame->getUInt32(QX2_DEVICE));
-    if (!session.link) {
-      request.refused(frame, 1001);
-      continue;
-    }
-    const SendingPtr sending = request.sendingOver(frame, session.link);
-    if (session.link->send(frame, sending)) continue;
+  for (const packet_ptr& frame : request.requestPackets()) send(request, frame);
+}
+
+void DeviceConnectionManager::send(DeviceRequest& request, const packet_ptr& frame) {
+  const DeviceSession session = findSession(frame->getUInt32(QX2_DEVICE));
+  if (!session.link) return request.refused(frame, 1001);
+  const SendingPtr sending = request.sendingOver(frame, session.link);
+  if (!session.link->send(frame, sending))
     request.refused(frame, session.link->status() == DeviceConnection::Closed ? 1001 : 1002);
-  }
 }
 
 // Sessions

@@ -44,6 +44,7 @@ class DeviceConnectionManager {
       const quorvex::ptree& device, std::function<void(int code)> opened = [](int) {});
   // Sends the frames that were not sent yet.
   void sendRequest(DeviceRequest& request);
+  void send(DeviceRequest& request, const packet_ptr& frame);
 
   // A terminal has named itself. False: it has another link, which stays.
   bool addSession(const DeviceConnectionPtr& link);

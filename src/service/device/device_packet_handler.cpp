@@ -13,6 +13,7 @@
 #include "database/user_helper.h"
 #include "service/device/device_status.h"
 #include "service/device/device_tasks.h"
+#include "service/device/record_kinds.h"
 #include "service/device/terminal_events.h"
 #include "service/protocol/commands.h"
 
@@ -52,19 +53,26 @@ constexpr std::pair<int, int> results[] = {
     {-305, 1003}, {-309, 1014}, {-307, 1015}, {-306, 1018},  {-304, 1018},
 };
 
-bool isDeletion(std::uint16_t command) {
-  return (command >= QX2_CMD_SET_USER && command <= QX2_CMD_DEL_DOOR && command % 0x10 == 2) ||
-         command == QX2_CMD_DEL_APB_ZONE;
-}
-
-int codeOf(const packet_ptr& answer, int task) {
+// None: an answer that has no meaning for the server.
+std::optional<int> codeOf(const packet_ptr& answer) {
   const int result = static_cast<std::int16_t>(answer->getUInt16(QX2_OPTION));
   if (result == 0) return 0;
   for (const auto& [known, code] : results)
     if (known == result) return code;
-  log(Warning, "SYS") << "a device answers " << result << ": " << answer->str();
-  // Terminals are also told to delete what they never had.
-  return isSynchronisation(task) && isDeletion(answer->getUInt16(QX2_CMD)) ? 0 : 1002;
+  return {};
+}
+
+// Terminals are also told to delete what they never had, and how they say so is not known.
+bool asksForDeleted(const CargoPtr& cargo, const packet_ptr& answer) {
+  return cargo && cargo->frame && answer->getUInt16(QX2_CMD) != cargo->frame->getUInt16(QX2_CMD);
+}
+
+// Whether the terminal still has one of the records that it was to delete.
+int codeOfDeletion(const Cargo& cargo, const ptree& found) {
+  const ptree* users = findChild(found, "UserCollection.rows");
+  for (const auto& [key, row] : users ? *users : found.get_child("rows", ptree()))
+    if (std::count(cargo.ids.begin(), cargo.ids.end(), row.get(users ? "user_id" : "id", ""))) return 1002;
+  return 0;
 }
 
 // Users
@@ -240,15 +248,31 @@ int storeConfiguration(ptree found) {
 
 }  // namespace
 
+std::uint16_t DevicePacketHandler::questionAfter(const DeviceRequest& request,
+                                                 const packet_ptr& answer) const {
+  const CargoPtr cargo = request.cargoOf(answer);
+  if (!cargo || !cargo->frame || asksForDeleted(cargo, answer) || codeOf(answer)) return 0;
+  return findCommands(&RecordCommands::kind, cargo->kind)->get;
+}
+
 int DevicePacketHandler::handlePacket(DeviceRequest& request, const packet_ptr& answer) const {
   const int task = request.task()->command();
   const std::uint16_t command = answer->getUInt16(QX2_CMD);
   const bool search = command == QX2_CMD_UDP_DISCOVER;  // anybody can answer, so nonsense is no failure
-  if (answer->getUInt16(QX2_OPTION) != 0) return search ? 0 : codeOf(answer, task);
+  const CargoPtr cargo = request.cargoOf(answer);
+  if (answer->getUInt16(QX2_OPTION) != 0) {
+    if (search) return 0;
+    if (const std::optional<int> code = codeOf(answer)) return *code;
+    log(Warning, "SYS") << "a device answers: " << answer->str();
+    const bool gone = asksForDeleted(cargo, answer) || command == QX2_CMD_DEL_APB_ZONE ||
+                      (command == QX2_CMD_DEL_BLACK_LIST && cargo && cargo->what != Cargo::DeleteAll);
+    return gone ? 0 : 1002;
+  }
   if (command == QX2_CMD_GET_LOG || command == QX2_CMD_START_LOG_MON) return events_.store(request, answer);
 
   ptree found;
   if (!parser_.parse(answer, found)) return search ? 0 : 1012;
+  if (asksForDeleted(cargo, answer)) return codeOfDeletion(*cargo, found);
   if (search) return addDiscovered(request, found);
   if (command == QX2_CMD_GET_DOOR_STATUS) return addDoorStatus(request, found);
   if (task == TASK_UPDATE_DEVICE) return storeConfiguration(found);

@@ -20,6 +20,9 @@ class DevicePacketHandler {
  public:
   explicit DevicePacketHandler(TerminalEvents& events) : events_(events) {}
 
+  // A terminal has refused to delete records: the command that asks whether it still has them. 0: there is
+  // nothing to ask.
+  std::uint16_t questionAfter(const DeviceRequest& request, const packet_ptr& answer) const;
   // For a whole answer or a piece of a long one. Returns the result code of its frame.
   int handlePacket(DeviceRequest& request, const packet_ptr& answer) const;
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <sstream>
 
+#include "common/logger.h"
 #include "service/device/device_connection.h"
 #include "service/protocol/commands.h"
 #include "service/protocol/device_packet_parser.h"
@@ -37,15 +38,43 @@ std::size_t wholeRecords(const packet_ptr& answer) {
 
 DeviceRequest::DeviceRequest(ServiceTaskPtr task) : task_(std::move(task)) {}
 
-void DeviceRequest::pushRequestPacket(std::uint32_t device, const packet_ptr& frame) {
+void DeviceRequest::addGoal(const SyncGoal& goal) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  terminals_[goal.before.device].goals.push_back(goal);
+}
+
+void DeviceRequest::leaveUnfinished(std::uint32_t device) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  terminals_[device].unfinished = true;
+}
+
+void DeviceRequest::pushRequestPacket(std::uint32_t device, const packet_ptr& frame, CargoPtr cargo) {
   const std::uint16_t sequence = nextSequence(device);
   frame->setUInt32(QX2_DEVICE, device);
   frame->setUInt16(QX2_SEQ, sequence);
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    Terminal& terminal = terminals_[device];
+    byKey_[{device, sequence}] = frames_.size();
+    terminal.frames.push_back(frames_.size());
+    terminal.lastSign = Sending::Clock::now();
+    frames_.push_back({device, sequence, frame->getUInt16(QX2_CMD), frame, std::move(cargo)});
+    ++terminal.pending;
+    ++pending_;
+  }
+  if (pushed_) pushed_();
+}
 
+void DeviceRequest::open(std::function<void()> pushed) {
+  pushed_ = std::move(pushed);
   const std::lock_guard<std::mutex> lock(mutex_);
-  byKey_[{device, sequence}] = frames_.size();
-  frames_.push_back({device, sequence, frame->getUInt16(QX2_CMD), frame});
-  ++pending_;
+  open_ = true;
+}
+
+void DeviceRequest::close() {
+  pushed_ = nullptr;
+  const std::lock_guard<std::mutex> lock(mutex_);
+  open_ = false;
 }
 
 std::vector<packet_ptr> DeviceRequest::requestPackets() {
@@ -65,7 +94,7 @@ SendingPtr DeviceRequest::sendingOver(const packet_ptr& packet, const DeviceConn
 void DeviceRequest::refused(const packet_ptr& packet, int code) {
   const std::lock_guard<std::mutex> lock(mutex_);
   ++refused_;
-  lost_.insert(packet->getUInt32(QX2_DEVICE));
+  terminals_[packet->getUInt32(QX2_DEVICE)].lost = true;
   end(*find(packet), code);
 }
 
@@ -76,14 +105,15 @@ bool DeviceRequest::allRefused() const {
 
 bool DeviceRequest::isLost(std::uint32_t device) const {
   const std::lock_guard<std::mutex> lock(mutex_);
-  return lost_.count(device) > 0;
+  const auto terminal = terminals_.find(device);
+  return terminal != terminals_.end() && terminal->second.lost;
 }
 
 std::set<std::uint32_t> DeviceRequest::devicesWithoutAnswer() const {
   const std::lock_guard<std::mutex> lock(mutex_);
   std::set<std::uint32_t> devices;
-  for (const Frame& frame : frames_)
-    if (!frame.done) devices.insert(frame.device);
+  for (const auto& [device, terminal] : terminals_)
+    if (terminal.pending > 0) devices.insert(device);
   return devices;
 }
 
@@ -106,7 +136,7 @@ packet_ptr DeviceRequest::handleReceivedPacket(const packet_ptr& part) {
   const std::lock_guard<std::mutex> lock(mutex_);
   Frame* frame = find(part);
   if (!frame || frame->done) return nullptr;
-  lastSign_ = Sending::Clock::now();
+  terminals_[frame->device].lastSign = Sending::Clock::now();
   if (broadcast) return part;
 
   packet_ptr piece;
@@ -137,20 +167,56 @@ int DeviceRequest::packetCode(const packet_ptr& piece) const {
   return frame ? frame->code : 0;
 }
 
+CargoPtr DeviceRequest::cargoOf(const packet_ptr& piece) const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  const Frame* frame = find(piece);
+  return frame ? frame->cargo : nullptr;
+}
+
+packet_ptr DeviceRequest::askInstead(const packet_ptr& answer, std::uint16_t command) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  Frame* frame = find(answer);
+  if (!frame || frame->done) return nullptr;
+  const packet_ptr question = packet::createSharedPacket(frame->cargo->frame);
+  question->setUInt16(QX2_CMD, command);
+  question->setUInt32(QX2_DEVICE, frame->device);
+  question->setUInt16(QX2_SEQ, frame->sequence = nextSequence(frame->device));
+  if (command == QX2_CMD_GET_USER) {
+    question->setUInt16(QX2_OPTION, 255);
+    question->setUInt32(QX2_PARAM2, 3);  // no more of them than that they are there
+  }
+  byKey_[{frame->device, frame->sequence}] = frame - frames_.data();
+  frame->command = command;
+  frame->sending = nullptr;
+  frame->answered = false;
+  --frame->inWork;
+  return question;
+}
+
 void DeviceRequest::end(Frame& frame, int code) {
   if (frame.done) return;
   frame.done = true;
   frame.code = code;
   frame.unsent = frame.answer = nullptr;
   frame.link = nullptr;
+  frame.sending = nullptr;
   --pending_;
+  --terminals_[frame.device].pending;
+  changed_ = true;
+}
+
+// What has not begun to leave does not leave any more.
+void DeviceRequest::giveUp(Frame& frame, int code) {
+  if (!frame.done && frame.link && frame.sending)
+    expires() ? frame.link->recall(frame.sending) : void(frame.sending->giveUp());
+  end(frame, code);
 }
 
 void DeviceRequest::failLink(const DeviceConnection* link, int code) {
   const std::lock_guard<std::mutex> lock(mutex_);
   for (Frame& frame : frames_) {
     if (frame.link.get() != link || frame.done || frame.answered) continue;
-    lost_.insert(frame.device);
+    terminals_[frame.device].lost = true;
     end(frame, code);
     putTaskCode(code);
   }
@@ -158,18 +224,101 @@ void DeviceRequest::failLink(const DeviceConnection* link, int code) {
 
 void DeviceRequest::failAll(int code) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  for (Frame& frame : frames_) {
-    if (frame.link && expires()) frame.link->recall(frame.sending);
-    end(frame, code);
-  }
+  for (Frame& frame : frames_) giveUp(frame, code);
   putTaskCode(code);
+}
+
+std::chrono::milliseconds DeviceRequest::giveUpSilent(std::chrono::milliseconds second) {
+  const auto now = Sending::Clock::now();
+  const auto patience = timeout * second;
+  const std::lock_guard<std::mutex> lock(mutex_);
+  auto next = now + patience;
+  if (open_) return patience;
+  for (auto& [device, terminal] : terminals_) {
+    if (terminal.pending == 0) continue;
+    auto doorEnd = made_ + patience;
+    for (const std::size_t place : terminal.frames) {
+      const Frame& frame = frames_[place];
+      if (frame.done || !frame.sending) continue;
+      const auto sent = frame.sending->ended();
+      terminal.lastSign = std::max(terminal.lastSign, frame.inWork > 0 ? now : sent.value_or(now));
+      // A door that has its command only now may still say that it opens.
+      if (sent) doorEnd = std::max(doorEnd, *sent + second);
+    }
+    const auto over = expires() ? doorEnd : terminal.lastSign + patience;
+    if (over > now) {
+      next = std::min(next, over);
+      continue;
+    }
+    log(broadcast ? Debug : Warning, "SYS") << "request timeout: device=" << device << "," << task_->str();
+    for (const std::size_t place : terminal.frames) giveUp(frames_[place], broadcast ? 0 : 1003);
+    if (!broadcast) putTaskCode(1003);
+  }
+  return std::chrono::ceil<std::chrono::milliseconds>(next - now);
+}
+
+DeviceRequest::PacketCode DeviceRequest::codeOf(const Frame& frame) const {
+  return {frame.device, frame.command, frame.code, frame.cargo};
 }
 
 std::vector<DeviceRequest::PacketCode> DeviceRequest::packetCodes() const {
   const std::lock_guard<std::mutex> lock(mutex_);
   std::vector<PacketCode> codes;
-  for (const Frame& frame : frames_) codes.push_back({frame.device, frame.command, frame.code});
+  for (const Frame& frame : frames_) codes.push_back(codeOf(frame));
+  for (const auto& [device, terminal] : terminals_)
+    if (terminal.laterCode != 0) codes.push_back({device, 0, terminal.laterCode, nullptr});
   return codes;
+}
+
+// Terminals leave
+
+bool DeviceRequest::hasChanged() {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  return !open_ && std::exchange(changed_, false);
+}
+
+std::vector<DeviceRequest::Leaver> DeviceRequest::takeLeavers() {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  std::vector<Leaver> leavers;
+  if (open_) return leavers;
+  for (auto& [device, terminal] : terminals_) {
+    if (terminal.pending > 0 || std::exchange(terminal.left, true)) continue;
+    Leaver& leaver = leavers.emplace_back(Leaver{device, {}, std::move(terminal.goals), terminal.unfinished});
+    for (const std::size_t place : terminal.frames) leaver.frames.push_back(codeOf(frames_[place]));
+  }
+  return leavers;
+}
+
+void DeviceRequest::waitFor(std::uint32_t device) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  terminals_[device].waitedFor = true;
+}
+
+bool DeviceRequest::endWait(std::uint32_t device, int code) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  const auto terminal = terminals_.find(device);
+  if (terminal == terminals_.end() || !std::exchange(terminal->second.waitedFor, false)) return false;
+  // What it did not take at first it has by now, or lacks for good.
+  for (const std::size_t place : terminal->second.frames)
+    if (frames_[place].cargo) frames_[place].code = 0;
+  terminal->second.laterCode = code;
+  return changed_ = true;
+}
+
+std::set<std::uint32_t> DeviceRequest::devices() const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  std::set<std::uint32_t> devices;
+  for (const auto& [device, terminal] : terminals_)
+    if (!terminal.left) devices.insert(device);
+  return devices;
+}
+
+std::set<std::uint32_t> DeviceRequest::awaited() const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  std::set<std::uint32_t> devices;
+  for (const auto& [device, terminal] : terminals_)
+    if (terminal.waitedFor) devices.insert(device);
+  return devices;
 }
 
 // Task
@@ -197,40 +346,17 @@ bool DeviceRequest::isEmpty() const {
   return frames_.empty();
 }
 
-bool DeviceRequest::isComplete() const {
-  const std::lock_guard<std::mutex> lock(mutex_);
-  return pending_ == 0 && !open_ && !openConnection && !finished_;
-}
-
 bool DeviceRequest::finish() {
   const std::lock_guard<std::mutex> lock(mutex_);
-  return !std::exchange(finished_, true);
-}
-
-std::chrono::milliseconds DeviceRequest::timeLeft(std::chrono::milliseconds second) {
-  const auto now = Sending::Clock::now();
-  const std::lock_guard<std::mutex> lock(mutex_);
-  if (open_) lastSign_ = now;
-  auto doorEnd = made_ + timeout * second;
-  for (const Frame& frame : frames_) {
-    if (frame.done || !frame.sending) continue;
-    const auto sent = frame.sending->ended();
-    lastSign_ = std::max(lastSign_, frame.inWork > 0 ? now : sent.value_or(now));
-    // A door that has its command only now may still say that it opens.
-    if (sent) doorEnd = std::max(doorEnd, *sent + second);
-  }
-  return std::chrono::ceil<std::chrono::milliseconds>((expires() ? doorEnd : lastSign_ + timeout * second) -
-                                                      now);
+  const auto isThere = [](const auto& each) { return !each.second.left || each.second.waitedFor; };
+  if (open_ || finished_ || pending_ > 0 || std::any_of(terminals_.begin(), terminals_.end(), isThere))
+    return false;
+  return finished_ = true;
 }
 
 // With the lock held. What an alarm has set off is waited for by nobody: late is better than never.
 bool DeviceRequest::expires() const {
   return task_->requester() != 0 && !frames_.empty() && isUrgent(frames_.front().command);
-}
-
-void DeviceRequest::setOpen(bool open) {
-  const std::lock_guard<std::mutex> lock(mutex_);
-  open_ = open;
 }
 
 std::string DeviceRequest::str() const {
@@ -239,14 +365,4 @@ std::string DeviceRequest::str() const {
   text << "[DeviceRequest] frames=" << frames_.size() << ",pending=" << pending_ << ",timeout=" << timeout
        << ",task=" << task_->str();
   return text.str();
-}
-
-void DeviceCallbackRequest::pushRequestPacket(std::uint32_t device, const packet_ptr& frame) {
-  DeviceRequest::pushRequestPacket(device, frame);
-  callback_(shared_from_this(), frame, 0);
-}
-
-void DeviceCallbackRequest::transaction(bool open, int code) {
-  setOpen(open);
-  if (!open) callback_(shared_from_this(), nullptr, code);
 }

@@ -17,14 +17,32 @@
 class DeviceRequest;
 using DeviceRequestPtr = std::shared_ptr<DeviceRequest>;
 
-// What terminals have of a kind once they have taken all frames of it that a request sends them.
+// What a task does to the records of terminals: users and rules.
+enum class Records {
+  Untouched,
+  Sent,  // these frames leave while the next ones are being built
+  Taken  // what the frames delete is no longer theirs from before they leave
+};
+
+// What a frame brings a terminal of a kind, or deletes there.
+struct Cargo {
+  enum What { Rows, Deletions, DeleteAll };
+
+  quorvex::database::SyncKind kind;
+  What what;
+  std::vector<std::string> ids;
+  // The versions of its first and its last row. Whoever refuses the frame has all rows below the first; for 0
+  // nothing is said of others.
+  std::uint32_t first = 0, last = 0;
+  packet_ptr frame = nullptr;  // of deletions: names them also for the question whether they are gone
+};
+using CargoPtr = std::shared_ptr<const Cargo>;
+
+// What a terminal has of a kind once it has taken all frames of it that a request sends it.
 struct SyncGoal {
   quorvex::database::SyncKind kind;
+  quorvex::database::Taken before;
   std::uint32_t version;
-  std::vector<quorvex::database::Taken> before;
-  // Of users, the lowest version in each of their frames: with the third one refused, a terminal has all
-  // below.
-  std::vector<std::uint32_t> portions{};
 };
 
 // What a terminal takes with a frame of settings, and how often they had been edited by then.
@@ -34,28 +52,36 @@ struct SentSettings {
 };
 
 // One operation on one or more terminals: the frames to send, and what became of each. Every frame ends once:
-// answered, refused, or given up because no answer came or its link went away.
+// answered, refused, or given up because no answer came or its link went away. A terminal leaves the request
+// when its last frame has ended, and waits for no other one.
 class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
  public:
   explicit DeviceRequest(ServiceTaskPtr task);
-  virtual ~DeviceRequest() = default;
 
   // Set before the request is sent.
-  int timeout = 10;                         // seconds, see timeLeft()
+  int timeout = 10;  // seconds without a sign of a terminal, see giveUpSilent()
+  Records records = Records::Untouched;
   bool udp = false;                         // over the discovery link
   bool broadcast = false;                   // any number of terminals may answer, until the time is over
   bool openConnection = false;              // no frame: a link to the task's "Device" is the answer
   std::vector<std::uint32_t> closeDevices;  // terminals whose links end with the request
-  std::vector<SyncGoal> goals;              // complete before the request can be
-  std::set<std::uint32_t> unfinished;       // devices that lack more users than the request sends them
   std::vector<SentSettings> settings;       // one for each frame with settings
   bool brokeOff = false;                    // not all of its frames could be built
+
+  // Of those that bring records, set while they are being built.
+  bool untilAll = false;  // the task is answered when its terminals have everything
+  bool full = false;      // carries as many users as a request may
+  void addGoal(const SyncGoal& goal);
+  void leaveUnfinished(std::uint32_t device);  // it lacks more users than the request sends it
 
   // For what terminals have. Changed while working on the task.
   std::size_t rowsLeft = quorvex::database::mostRows;
 
   // Adds a frame for the device. It is used up: for another device there are shared ones.
-  virtual void pushRequestPacket(std::uint32_t device, const packet_ptr& frame);
+  void pushRequestPacket(std::uint32_t device, const packet_ptr& frame, CargoPtr cargo = nullptr);
+  // Until it is closed more frames follow, and each is given to `pushed`.
+  void open(std::function<void()> pushed);
+  void close();
 
   // For who sends the frames: each of them once, in the order of their pushing. The link is named before the
   // frame is given to it, since the answer may come at once.
@@ -76,17 +102,42 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   void setPacketCode(const packet_ptr& piece, int code);
   // The code of its frame so far.
   int packetCode(const packet_ptr& piece) const;
+  CargoPtr cargoOf(const packet_ptr& piece) const;
+  // A deletion was refused: the question for these records that takes its place, with that command.
+  packet_ptr askInstead(const packet_ptr& answer, std::uint16_t command);
 
   // Give up frames that are not answered: those sent over a link, or all.
   void failLink(const DeviceConnection* link, int code);
   void failAll(int code);
+  // Gives up those of terminals that have shown no sign for too long: the time runs only once all is sent,
+  // and nothing is being handled. For somebody who waits for a door it runs from the request. Returns when to
+  // look again.
+  std::chrono::milliseconds giveUpSilent(std::chrono::milliseconds second);
 
   struct PacketCode {
     std::uint32_t device;
     std::uint16_t command;
     int code;
+    CargoPtr cargo;
   };
-  std::vector<PacketCode> packetCodes() const;  // one for each frame
+  std::vector<PacketCode> packetCodes() const;  // one for each frame, at least
+
+  // Terminals leave. Whether there is something to do for that; asked after each change.
+  bool hasChanged();
+  // Those that have left since the last call, each with what became of its frames and what it may have now.
+  struct Leaver {
+    std::uint32_t device;
+    std::vector<PacketCode> frames;
+    std::vector<SyncGoal> goals;
+    bool unfinished;
+  };
+  std::vector<Leaver> takeLeavers();
+  // They get the rest in other requests, and this one ends only when they have it, or with the code that
+  // keeps them from it.
+  void waitFor(std::uint32_t device);
+  bool endWait(std::uint32_t device, int code);  // false: it is not waited for
+  std::set<std::uint32_t> awaited() const;
+  std::set<std::uint32_t> devices() const;  // that have not left
 
   // While the request is under way, several links may work on its task at once: all go through here, and
   // nobody writes into an answered task.
@@ -94,18 +145,11 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   void setTaskCode(int code);  // a failure stays, whatever follows
 
   bool isEmpty() const;
-  bool isComplete() const;
-  bool finish();  // true once: the caller then owns the task
-  // Until the request counts as unanswered: the time runs from the last sign of a terminal, and only once all
-  // is sent and nothing is being handled. For somebody who waits for a door it runs from the request.
-  std::chrono::milliseconds timeLeft(std::chrono::milliseconds second);
+  bool finish();  // true once, when nothing is left to wait for: the caller then owns the task
 
   const ServiceTaskPtr& task() const { return task_; }
   int sequence() const { return task_->sequence(); }
   std::string str() const;
-
- protected:
-  void setOpen(bool open);  // more frames follow
 
  private:
   struct Frame {
@@ -113,6 +157,7 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
     std::uint16_t sequence;
     std::uint16_t command;
     packet_ptr unsent;
+    CargoPtr cargo;
     SendingPtr sending{};
     DeviceConnectionPtr link{};  // null: the discovery link
     packet_ptr answer{};         // as far as it has come
@@ -120,6 +165,17 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
     int inWork = 0;              // pieces of the answer
     bool done = false;
     int code = 0;
+  };
+  struct Terminal {
+    std::vector<std::size_t> frames;
+    std::vector<SyncGoal> goals;
+    std::size_t pending = 0;  // frames that are not done
+    bool unfinished = false;
+    bool lost = false;
+    bool left = false;
+    bool waitedFor = false;
+    int laterCode = 0;  // of what it was sent in other requests
+    Sending::Clock::time_point lastSign{};
   };
   using Key = std::pair<std::uint32_t, std::uint16_t>;  // device and sequence
 
@@ -129,36 +185,22 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   }
   bool expires() const;
   void end(Frame& frame, int code);
+  void giveUp(Frame& frame, int code);
+  PacketCode codeOf(const Frame& frame) const;
   void putTaskCode(int code);
 
   const ServiceTaskPtr task_;
   const Sending::Clock::time_point made_ = Sending::Clock::now();
+  std::function<void()> pushed_;
 
   mutable std::mutex mutex_;  // guards what follows, and the task
   std::vector<Frame> frames_;
   std::map<Key, std::size_t> byKey_;
-  std::size_t given_ = 0;         // frames that were given out for sending
-  std::size_t refused_ = 0;       // frames that no link has taken
-  std::size_t pending_ = 0;       // frames that are not done
-  std::set<std::uint32_t> lost_;  // devices
+  std::map<std::uint32_t, Terminal> terminals_;
+  std::size_t given_ = 0;    // frames that were given out for sending
+  std::size_t refused_ = 0;  // frames that no link has taken
+  std::size_t pending_ = 0;  // frames that are not done
   bool open_ = false;
+  bool changed_ = true;
   bool finished_ = false;
-  Sending::Clock::time_point lastSign_ = made_;
-};
-
-// A request that is sent while it is being built. Between transaction(true) and transaction(false) it is
-// never complete.
-class DeviceCallbackRequest : public DeviceRequest {
- public:
-  // Called with each frame that is pushed, and with null and the code when there are no more.
-  using Callback = std::function<void(const DeviceRequestPtr&, const packet_ptr& frame, int code)>;
-
-  DeviceCallbackRequest(ServiceTaskPtr task, Callback callback)
-      : DeviceRequest(std::move(task)), callback_(std::move(callback)) {}
-
-  void pushRequestPacket(std::uint32_t device, const packet_ptr& frame) override;
-  void transaction(bool open, int code = 0);
-
- private:
-  const Callback callback_;
 };

@@ -3,6 +3,7 @@
 #include "common/configuration.h"
 #include "common/logger.h"
 #include "database/device_helper.h"
+#include "database/due_settings.h"
 #include "service/device/device_connection.h"
 #include "service/device/device_status.h"
 #include "service/device/device_tasks.h"
@@ -13,17 +14,29 @@ using quorvex::Configuration;
 using quorvex::ptree;
 using quorvex::data::Device;
 using quorvex::database::DeviceHelper;
-using quorvex::database::SyncHelper;
-using quorvex::database::SyncKind;
-using quorvex::database::syncKinds;
+using quorvex::database::getDevicesWithDueSettings;
+
+namespace {
+
+void addAnswers(const DeviceRequest& request, ServiceTask& task) {
+  ptree answers;
+  ptree& rows = answers.put_child("DeviceResponse.rows", ptree());
+  bool good = true;
+  for (const auto& frame : request.packetCodes()) {
+    ptree& row = rows.push_back({"", ptree()})->second;
+    row.put("id", frame.device);
+    row.put("code", frame.code);
+    good = good && frame.code == 0;
+  }
+  answers.put("DeviceResponse.result", good);
+  task.addResult(answers);
+}
+
+}  // namespace
 
 DeviceService::DeviceService(std::chrono::milliseconds second) : second_(second) {
-  tasks_.callback = [this](const DeviceRequestPtr& request, const packet_ptr& frame, int code) {
-    requests_.sendNext(request, frame, code);
-  };
-  requests_.completed = [this](const DeviceRequest& request, const Outcome& outcome) {
-    handleRequestComplete(request, outcome);
-  };
+  requests_.left = [this](DeviceRequest& request, const auto& leavers) { progress_.left(request, leavers); };
+  requests_.ended = [this](const DeviceRequest& request) { handleRequestEnd(request); };
 }
 
 // Start and stop
@@ -61,16 +74,18 @@ void DeviceService::stop() {
 
 void DeviceService::request(ServiceTaskPtr task) {
   const auto work = [this, task] { handleTaskRequest(task); };
-  if (concernsRecords(task->command()))
-    threads_.synchronisation.post(work);
-  else if (task->command() == TASK_REFRESH_DEVICE_STATUS)
-    threads_.records.post(work);
-  else if (task->command() == TASK_SET_CONFIG)
-    threads_.settings.post(work);
-  else if (task->command() == TASK_RUN_ACTION)
-    threads_.alarms.post(work);
-  else
-    threads_.main.post(work);
+  switch (deviceCommandOf(task->command()).lane) {
+    case Lane::Synchronisation:
+      return threads_.synchronisation.post(work);
+    case Lane::Settings:
+      return threads_.settings.post(work);
+    case Lane::Statuses:
+      return threads_.records.post(work);
+    case Lane::Alarms:
+      return threads_.alarms.post(work);
+    case Lane::Main:
+      return threads_.main.post(work);
+  }
 }
 
 void DeviceService::response(ServiceTaskPtr task) {
@@ -79,7 +94,11 @@ void DeviceService::response(ServiceTaskPtr task) {
 
 void DeviceService::handleTaskRequest(const ServiceTaskPtr& task) {
   log(Debug, "SYS") << "handle device task: " << task->str();
-  DeviceRequestPtr request;
+  DeviceRequestPtr request, begun;
+  const std::function<void(const DeviceRequestPtr&)> begin = [&](const DeviceRequestPtr& made) {
+    begun = made;
+    requests_.open(made);
+  };
   try {
     switch (task->command()) {
       case TASK_CONNECT_DEVICE:
@@ -101,17 +120,21 @@ void DeviceService::handleTaskRequest(const ServiceTaskPtr& task) {
         if (task->requester() == id()) events_.begin(*task);
         break;
       case TASK_SYNC_ALL:
-        if (task->requester() == id() && !fillInLateTerminals(*task)) return;
+        if (task->requester() == id() && !progress_.fillIn(*task)) return;
         break;
     }
-    if (tasks_.handleCallbackTask(task)) return;
-    request = tasks_.handleTask(task);
-    if (request && request->goals.empty() && concernsRecords(task->command())) noteLosses(*request);
+    const DeviceCommand& command = deviceCommandOf(task->command());
+    if (command.make) request = command.make({task, command, links_, progress_.late, begin});
+    if (request && request->records == Records::Taken) noteLosses(*request);
   } catch (...) {
-    task->setResponseCode(logException());
+    const int code = logException();
+    if (begun) return requests_.breakOff(begun, code);
+    task->setResponseCode(code);
     request = nullptr;
   }
-  if (request && (request->openConnection || !request->isEmpty() || !request->goals.empty()))
+  if (begun)
+    requests_.close(begun);
+  else if (request && (request->openConnection || !request->isEmpty()))
     requests_.send(request);
   else
     ServiceManager::instance()->postResponse(task);
@@ -148,15 +171,39 @@ void DeviceService::taskRestoreConnection() {
   }
   for (const auto& [device, status] : DeviceHelper::getDeviceStatuses(connection()))
     if ((status != 0) != links_.isReachable(device)) refreshStatus(device);  // it could not be stored
-  noticeLateTerminals();
-  late_.bringUpToDate();
+  for (const std::uint32_t device : getDevicesWithDueSettings(connection(), links_.getConnectedDevices()))
+    sendDueSettings(device);
+  progress_.noticeLateTerminals();
+  progress_.late.bringUpToDate();
   events_.uploadUnstored();
 }
 
-// It may be a thousand devices: the operator, who has his answer, does not wait for them.
-void DeviceService::handleRequestComplete(const DeviceRequest& request, const Outcome& outcome) {
-  for (const auto& [device, code] : outcome) refreshStatus(device);
-  noteProgress(request, outcome);
+void DeviceService::handleRequestEnd(const DeviceRequest& request) {
+  ServiceTask& task = *request.task();
+  addAnswers(request, task);
+  std::set<std::uint32_t> changed;
+  for (const std::uint32_t device : completeSettings(request, links_)) changed.insert(device);
+  switch (task.command()) {
+    case TASK_UPDATE_DEVICE:
+      changed.insert(idOf(task.parameter(), "Device.id"));
+      progress_.late.bringUpToDate(idOf(task.parameter(), "Device.id"));
+      break;
+    case TASK_SYNC_ALL: {
+      if (request.brokeOff) break;  // the task's code says why
+      const bool all = task.result().get("DeviceResponse.result", false) &&
+                       task.parameter().get("DeviceCollectionExcluded.total", 0) == 0;
+      task.setResponseCode(all ? 0 : 1);
+      break;
+    }
+    case TASK_REGISTER_DEVICE:  // only now masters know their new slaves
+      for (const std::uint32_t device : idsOf(task.parameter().get_child("DeviceCollection.rows")))
+        sendDueSettings(device);
+      break;
+    case TASK_IMPORT_USERS_FROM_DEVICE:  // all of them lack the new users
+      for (const std::uint32_t device : links_.getConnectedDevices()) changed.insert(device);
+      break;
+  }
+  refreshStatus(changed);
   for (const std::uint32_t device : request.closeDevices) {
     log(Debug, "NET") << "close connection: " << device;
     const DeviceSession session = links_.findSession(device);
@@ -207,9 +254,9 @@ void DeviceService::handleReadyStatus(const DeviceConnectionPtr& link, bool firs
 
 // The status first: nobody who has an answer from the terminal's last moments sees it as connected.
 void DeviceService::handleClosedStatus(const DeviceConnectionPtr& link) {
-  for (const std::uint32_t device : links_.removeLink(link))
-    if (DeviceHelper::stillExist(connection(), device)) refreshStatus(device);
-  requests_.linkClosed(link);
+  const auto devices = links_.removeLink(link);
+  refreshStatus({devices.begin(), devices.end()});
+  requests_.linkClosed(link, devices);
 }
 
 // What comes from them
@@ -226,70 +273,4 @@ void DeviceService::packetReceived(const DeviceConnectionPtr& link, const packet
 
 void DeviceService::packetReceived(const packet_ptr& answer) {
   requests_.received(answer, nullptr);
-}
-
-// Terminals that are behind
-
-void DeviceService::noteProgress(const DeviceRequest& request, const Outcome& outcome) {
-  const ServiceTask& task = *request.task();
-  if (task.command() == TASK_UPDATE_DEVICE) late_.returned(idOf(task.parameter(), "Device.id"));
-  if (task.command() == TASK_FINGERPRINT_FORMAT_CHANGED) post(TASK_SYNC_USER);
-  if (!recordsWhatItDid(request)) return;
-  if (!concernsRecords(task.command())) return late_.bringUpToDate();  // these were settings
-
-  const bool ours = task.requester() == id();
-  for (const auto& [device, code] : outcome) {
-    if (request.goals.empty()) {
-      late_.noticed(device);  // it was emptied
-    } else if (code == 0) {
-      request.unfinished.count(device) ? late_.tookSome(device) : late_.succeeded(device);
-    } else if (code != 1001) {
-      late_.failed(device, code != 1003 && !request.isLost(device), ours);
-    } else {
-      if (!ours) late_.missed(device);
-      if (links_.isConnectedDevice(device)) late_.returned(device);  // while this was sent over its last link
-    }
-  }
-  late_.bringUpToDate();
-}
-
-// For what nobody has told them of.
-void DeviceService::noticeLateTerminals() {
-  std::set<std::uint32_t> late;
-  for (const SyncKind kind : syncKinds) {
-    if (kind == SyncKind::Users && !Configuration::instance().sendsUsers()) continue;
-    const auto behind =
-        SyncHelper::getDevicesToSync(connection(), kind, SyncHelper::getLastVersion(connection(), kind));
-    late.insert(behind.begin(), behind.end());
-  }
-  for (const std::uint32_t device : requests_.busyTerminals()) late.erase(device);
-  for (const std::uint32_t device : late) {
-    if (!links_.isConnectedDevice(device)) continue;
-    late_.noticed(device);
-    refreshStatus(device);
-  }
-}
-
-// False when there is none. People who are only on a terminal wait there for their import, so it is never
-// emptied.
-bool DeviceService::fillInLateTerminals(ServiceTask& task) {
-  late_.taskBegins();  // first, so that whoever is busy until just now is not forgotten
-  const bool withUsers = Configuration::instance().sendsUsers();
-  const auto due = late_.takeDue(requests_.busyTerminals());
-  ptree parameter;
-  ptree& rows = parameter.put_child("DeviceCollection.rows", ptree());
-  try {
-    for (const std::uint32_t device : due)
-      if (links_.isConnectedDevice(device) && (DeviceHelper::needToSyncDevice(connection(), device) ||
-                                               SyncHelper::haveDataToSync(connection(), device, withUsers))) {
-        rows.push_back({"", ptree()})->second.put("id", device);
-        if (late_.hasRefused(device)) parameter.put("SyncOption.whole", true);
-      }
-  } catch (...) {
-    for (const std::uint32_t device : due) late_.noticed(device);
-    throw;
-  }
-  const bool any = !rows.empty();
-  task.setParameter(std::move(parameter));
-  return any;
 }

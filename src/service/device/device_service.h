@@ -5,10 +5,9 @@
 
 #include "service/device/device_connection_manager.h"
 #include "service/device/device_packet_handler.h"
-#include "service/device/device_task_handler.h"
 #include "service/device/device_threads.h"
-#include "service/device/late_terminals.h"
 #include "service/device/pending_requests.h"
+#include "service/device/sync_progress.h"
 #include "service/device/terminal_events.h"
 #include "service/device/udp_connection.h"
 #include "service/service_base.h"
@@ -16,13 +15,15 @@
 // Keeps the links to all terminals, and does the tasks that concern them. How a task travels, and on which of
 // the DeviceThreads:
 //
-//   DeviceService        the sender's      chooses the thread by what the task may wait for
-//   DeviceTaskHandler    that one          finds its row in the table of tasks, which makes a DeviceRequest
+//   DeviceService        the sender's      finds its row in the table of tasks, which names the thread
+//   DeviceCommand        that one          makes a DeviceRequest of it
 //   PendingRequests      that one          keeps the request, and gives its frames to the links
 //   DeviceConnection     main              writes the frames, and reads what the terminal answers
 //   PendingRequests      main              finds the request that waits for the answer
 //   DevicePacketHandler  by the answer     puts it into the task's result, or into the database
-//   completeTask()       records or main   notes what terminals have now; then the task goes back
+//   SyncProgress         records           notes what a terminal has now that it has answered everything
+//   DeviceService        records or main   adds to the result what each terminal answered; then the task goes
+//   back
 class DeviceService : public ServiceBase,
                       public std::enable_shared_from_this<DeviceService>,
                       private ConnectionListener,
@@ -45,7 +46,7 @@ class DeviceService : public ServiceBase,
   void taskConnectDevice(const quorvex::ptree& parameter);
   void taskDisconnectDevice(const quorvex::ptree& parameter);
   void taskRestoreConnection();
-  void handleRequestComplete(const DeviceRequest& request, const Outcome& outcome);
+  void handleRequestEnd(const DeviceRequest& request);
 
   // Terminals come and go
   void statusChanged(const DeviceConnectionPtr& link, int status) override;
@@ -56,18 +57,12 @@ class DeviceService : public ServiceBase,
   void packetReceived(const DeviceConnectionPtr& link, const packet_ptr& frame) override;
   void packetReceived(const packet_ptr& answer) override;
 
-  // Terminals that are behind
-  void noteProgress(const DeviceRequest& request, const Outcome& outcome);
-  void noticeLateTerminals();
-  bool fillInLateTerminals(ServiceTask& task);
-
   const std::chrono::milliseconds second_;
   DeviceThreads threads_;  // first, so that sockets and timers go before them
   DeviceConnectionManager links_{threads_.main, *this};
   UdpConnection udp_{threads_.main, *this};
-  LateTerminals late_{60 * second_};
-  TerminalEvents events_{threads_, links_, late_, second_};
-  DevicePacketHandler answers_{events_};
   PendingRequests requests_{threads_, links_, udp_, answers_, second_};
-  DeviceTaskHandler tasks_{links_};
+  SyncProgress progress_{links_, requests_, threads_, second_};
+  TerminalEvents events_{threads_, links_, progress_.late, second_};
+  DevicePacketHandler answers_{events_};
 };

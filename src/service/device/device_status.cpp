@@ -1,10 +1,13 @@
 #include "service/device/device_status.h"
 
+#include <algorithm>
+
 #include "common/configuration.h"
 #include "common/logger.h"
 #include "database/device_helper.h"
 #include "database/due_settings.h"
 #include "database/sync_helper.h"
+#include "database/transaction.h"
 #include "service/device/device_connection_manager.h"
 #include "service/device/device_tools.h"
 #include "service/service_manager.h"
@@ -13,6 +16,7 @@ using quorvex::ptree;
 using quorvex::data::Device;
 using quorvex::database::DeviceHelper;
 using quorvex::database::SyncHelper;
+using quorvex::database::Transaction;
 
 namespace {
 
@@ -22,13 +26,23 @@ void notify(const ptree& device) {
   post(TASK_NOTIFY_DEVICE_STATUS, notice);
 }
 
-int statusOf(const DeviceConnectionManager& links, std::uint32_t device) {
-  if (!links.isReachable(device)) return 0;
-  if (getDueSettings(connection(), device).blocks != 0) return 2;
-  // Slaves are served by their master, and users are left to the terminals unless the server sends them.
-  const bool withUsers = quorvex::Configuration::instance().sendsUsers();
-  return links.isConnectedDevice(device) && SyncHelper::haveDataToSync(connection(), device, withUsers) ? 2
-                                                                                                        : 1;
+// Of these devices, in their order.
+std::vector<int> statusesOf(const DeviceConnectionManager& links, const std::vector<std::uint32_t>& devices) {
+  const auto lacking = SyncHelper::getDevicesWithDataToSync(connection(), devices,
+                                                            quorvex::Configuration::instance().sendsUsers());
+  const auto unclean = SyncHelper::getDevicesToClean(connection(), devices);
+  const auto due = getDevicesWithDueSettings(connection(), devices);
+  const auto isAmong = [](const auto& list, std::uint32_t device) {
+    return std::binary_search(list.begin(), list.end(), device);
+  };
+  std::vector<int> statuses;
+  for (const std::uint32_t device : devices) {
+    // Slaves are served by their master.
+    const bool lacks = isAmong(due, device) || (links.isConnectedDevice(device) &&
+                                                (isAmong(lacking, device) || isAmong(unclean, device)));
+    statuses.push_back(!links.isReachable(device) ? 0 : lacks ? 2 : 1);
+  }
+  return statuses;
 }
 
 }  // namespace
@@ -36,7 +50,7 @@ int statusOf(const DeviceConnectionManager& links, std::uint32_t device) {
 void updateDeviceStatus(const DeviceConnectionManager& links, std::uint32_t device, ptree notice) {
   int status;
   do {
-    status = statusOf(links, device);
+    status = statusesOf(links, {device}).front();
     if (!DeviceHelper::updateDeviceStatus(connection(), device, status, true))
       log(Warning, "SYS") << "the status will be stored later, device " << device;
     notice.put("id", device);
@@ -45,10 +59,40 @@ void updateDeviceStatus(const DeviceConnectionManager& links, std::uint32_t devi
   } while (links.isReachable(device) != (status != 0));  // it came or went meanwhile, and its news came first
 }
 
+// Some at a time, since it may be a thousand after each change.
+void updateDeviceStatuses(const DeviceConnectionManager& links, const std::vector<std::uint32_t>& devices) {
+  constexpr std::size_t most = 50;
+  for (std::size_t begin = 0; begin < devices.size(); begin += most) {
+    const std::vector<std::uint32_t> some(devices.begin() + begin,
+                                          devices.begin() + std::min(begin + most, devices.size()));
+    const std::vector<int> statuses = statusesOf(links, some);
+    bool stored = true;
+    Transaction transaction(connection());
+    for (std::size_t i = 0; i < some.size(); ++i)
+      stored = DeviceHelper::updateDeviceStatus(connection(), some[i], statuses[i], true) && stored;
+    if (!transaction.finish(stored)) log(Warning, "SYS") << "statuses will be stored later";
+    for (std::size_t i = 0; i < some.size(); ++i) {
+      ptree notice;
+      notice.put("id", some[i]);
+      notice.put("status", statuses[i]);
+      notify(notice);
+      if (links.isReachable(some[i]) != (statuses[i] != 0)) updateDeviceStatus(links, some[i]);
+    }
+  }
+}
+
 void refreshStatus(std::uint32_t device, ptree notice) {
   notice.put("id", device);
   ptree parameter;
   parameter.put_child("Device", notice);
+  post(TASK_REFRESH_DEVICE_STATUS, std::move(parameter));
+}
+
+void refreshStatus(const std::set<std::uint32_t>& devices) {
+  if (devices.empty()) return;
+  ptree parameter;
+  ptree& rows = parameter.put_child("DeviceCollection.rows", ptree());
+  for (const std::uint32_t device : devices) rows.push_back({"", ptree()})->second.put("id", device);
   post(TASK_REFRESH_DEVICE_STATUS, std::move(parameter));
 }
 

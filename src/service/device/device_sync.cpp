@@ -1,5 +1,6 @@
 #include "service/device/device_sync.h"
 
+#include <algorithm>
 #include <boost/algorithm/string/case_conv.hpp>
 #include <future>
 
@@ -9,50 +10,52 @@
 #include "data/card.h"
 #include "database/access_level_helper.h"
 #include "database/card_helper.h"
-#include "database/device_helper.h"
 #include "database/user_helper.h"
 #include "service/device/device_tasks.h"
-#include "service/protocol/commands.h"
+#include "service/device/late_terminals.h"
+#include "service/device/record_kinds.h"
 #include "service/protocol/device_packet_builder.h"
 
 using quorvex::Configuration;
 using quorvex::ptree;
 using quorvex::data::AccessGroup;
 using quorvex::data::BlackList;
-using quorvex::database::AccessLevelHelper;
 using quorvex::database::CardHelper;
-using quorvex::database::DeviceHelper;
 using quorvex::database::inOnePiece;
 using quorvex::database::requireStored;
+using quorvex::database::ServedDoors;
 using quorvex::database::SyncHelper;
-using quorvex::database::SyncKind;
-using quorvex::database::syncKinds;
 using quorvex::database::SyncTraits;
 using quorvex::database::Taken;
 using quorvex::database::UserHelper;
 using Devices = SyncHelper::Devices;
-using Entities = SyncTraits::Entities;
+using DueRows = SyncHelper::DueRows;
+using Plan = LateTerminals::Plan;
 
 namespace {
 
-constexpr std::size_t USERS_IN_A_FRAME = 500;
+constexpr std::size_t ROWS_IN_A_FRAME = 500;
 // That a request brings to a terminal. More would fill the memory, and others' changes would wait for them.
 constexpr std::size_t MOST_USERS = 5000;
 constexpr std::size_t NEWEST_USERS = 50;
-constexpr std::size_t ALL_USERS = 0xFFFFFFFF;
-
-bool wantsCleanStart(const ptree& parameter) {
-  return parameter.get("SyncOption.clean", false);
-}
+constexpr std::size_t MOST_ALONE = 500;     // users who go each by himself, to one terminal
+constexpr std::size_t MOST_FRAMES = 20000;  // with them, to all
 
 std::string lowerName(SyncKind kind) {
   return boost::to_lower_copy(std::string(traitsOf(kind).name));
 }
 
-// What terminals are to have, and what they have now: this counts from here on, whatever is recorded while
-// they are being sent the rest. Those that lose everything first have nothing until they have taken all of
-// it.
-SyncGoal goalOf(SyncKind kind, const ptree& parameter) {
+// Terminals that are to have a kind of records up to a version.
+struct Wanted {
+  std::vector<Taken> terminals;
+  std::uint32_t version;
+  bool clean;
+};
+
+// What they have now counts from here on, whatever is recorded while they are being sent the rest. Those that
+// lose everything first have nothing until they have taken all of it.
+Wanted wantedOf(SyncKind kind, const ptree& parameter) {
+  const bool clean = parameter.get("SyncOption.clean", false);
   Devices devices;
   std::uint32_t upTo = 0xFFFFFFFF;
   if (const ptree* rows = findChild(parameter, "DeviceCollection.rows")) {
@@ -64,288 +67,399 @@ SyncGoal goalOf(SyncKind kind, const ptree& parameter) {
     devices =
         SyncHelper::getDevicesToSync(connection(), kind, SyncHelper::getLastVersion(connection(), kind));
   }
-  if (wantsCleanStart(parameter) && !devices.empty())
+  if (clean && !devices.empty())
     requireStored(SyncHelper::setLastVersion(connection(), kind, devices, std::nullopt));
 
-  SyncGoal goal{kind, 0, SyncHelper::getTaken(connection(), kind, devices)};
+  Wanted wanted{SyncHelper::getTaken(connection(), kind, devices), 0, clean};
   // Read last: when the versions start anew, what the terminals have had before counts no more.
-  goal.version = std::min(upTo, SyncHelper::getLastVersion(connection(), kind));
-  log(Debug, "SYS") << "last " << lowerName(kind) << " version: " << goal.version;
+  wanted.version = std::min(upTo, SyncHelper::getLastVersion(connection(), kind));
+  log(Debug, "SYS") << "last " << lowerName(kind) << " version: " << wanted.version;
   log(Debug, "SYS") << "num of device to sync: " << devices.size();
-  return goal;
+  return wanted;
 }
 
-// Terminals that are equally far behind, and so are sent the same frames.
-using Groups = std::map<std::optional<std::uint32_t>, Devices>;
-
-// The same frames of one kind for all these terminals, with one payload.
+// Sends some terminals the same frames of one kind, with one payload.
 class Sender {
  public:
   Sender(SyncKind kind, Devices devices, DeviceRequest& request)
-      : kind_(kind), traits_(traitsOf(kind)), devices_(std::move(devices)), request_(request) {}
+      : kind_(kind),
+        commands_(*findCommands(&RecordCommands::kind, kind)),
+        devices_(std::move(devices)),
+        request_(request) {}
 
-  void deleteAll() { deleteAll(traits_.command + 2); }
-  void deleteAll(std::uint16_t command) {
-    for (const std::uint32_t device : devices_) pushForAll(command, device, request_);
+  bool silent = false;                              // nothing that comes of it says what the terminals have
+  bool overwrite = true;                            // what they have under the same ids
+  bool members = false;                             // also who is in the access groups
+  std::map<std::string, std::uint32_t> replaced{};  // users with whose ids others are sent
+
+  void deleteAll() {
+    const auto cargo = std::make_shared<Cargo>(Cargo{kind_, Cargo::DeleteAll, {}});
+    for (const std::uint32_t device : devices_) pushForAll(commands_.remove, device, request_, cargo);
+    if (kind_ == SyncKind::Doors)
+      for (const std::uint32_t device : devices_) pushForAll(QX2_CMD_DEL_APB_ZONE, device, request_);
   }
 
-  bool update(const Entities& entities) { return send(traits_.command, 1, treeOf(entities)); }
-  void updateMembers(const Entities& accessGroups) {
-    for (const auto& entity : accessGroups) {
-      auto& group = dynamic_cast<AccessGroup&>(*entity);
-      group.getUsers() =
-          UserHelper::getAllUsersByAccessGroup(connection(), group.getValueInt(AccessGroup::_ID));
+  void remove(const DueRows& rows, std::uint32_t alone) {
+    const auto divided =
+        std::partition_point(rows.begin(), rows.end(), [&](const auto& row) { return row.version <= alone; });
+    for (auto row = rows.begin(); row != divided; ++row) pushDeletions({row, row + 1});
+    for (auto row = divided; row != rows.end();) {
+      const auto end = row + std::min<std::ptrdiff_t>(ROWS_IN_A_FRAME, rows.end() - row);
+      pushDeletions({row, end});
+      row = end;
     }
-    send(QX2_CMD_SET_ACCESS_GROUP_MEMBERS, 0, treeOf(accessGroups));
   }
-  void remove(const Entities& entities) { send(traits_.command + 2, 0, treeOf(entities)); }
+
+  // So many of them in a frame. `contiguous`: they are all that the terminals lack between the first and the
+  // last version. Returns the ids of those that are not there any more.
+  std::vector<std::string> update(const DueRows& rows, std::size_t inAFrame, bool contiguous) {
+    std::vector<std::string> gone;
+    std::future<void> pushing;  // some rows, while the next ones are being read
+    for (std::size_t begin = 0; begin < rows.size() && !devices_.empty(); begin += ROWS_IN_A_FRAME) {
+      const std::size_t end = std::min(begin + ROWS_IN_A_FRAME, rows.size());
+      auto records = read({rows.begin() + begin, rows.begin() + end}, gone);
+      if (pushing.valid()) pushing.get();
+      dropLost();
+      const auto push = [this, inAFrame, contiguous, records = std::move(records)] {
+        for (std::size_t first = 0; first < records.size(); first += inAFrame)
+          pushRows(records, first, std::min(first + inAFrame, records.size()), contiguous);
+      };
+      if (kind_ != SyncKind::Users || rows.size() <= ROWS_IN_A_FRAME)
+        push();
+      else
+        pushing = std::async(std::launch::async, push);
+    }
+    if (pushing.valid()) pushing.get();
+    return gone;
+  }
 
  private:
-  ptree treeOf(const Entities& entities) const {
-    const bool blacklist = kind_ == SyncKind::Blacklist;
-    ptree tree;
-    ptree& rows = tree.put_child(
-        blacklist ? "BlackListCollection" : traits_.name + std::string("Collection.rows"), ptree());
-    for (const auto& entity : entities) entity->save(rows.push_back({"", ptree()})->second);
-    return tree;
+  struct Record {
+    SyncHelper::Due due;
+    std::shared_ptr<quorvex::data::Entity> entity;
+  };
+  using Records = std::vector<Record>;
+
+  Records read(const DueRows& rows, std::vector<std::string>& gone) const {
+    SyncHelper::Texts ids;
+    SyncTraits::Ids numbers;
+    for (const auto& row : rows)
+      kind_ == SyncKind::Users ? ids.push_back(row.id) : numbers.push_back(std::stoll(row.id));
+    std::map<std::string, std::shared_ptr<quorvex::data::Entity>> found;
+    if (kind_ == SyncKind::Users)
+      for (const auto& user : SyncHelper::getUsers(connection(), ids))
+        found[user->getValueString(quorvex::data::User::_USER_ID)] = user;
+    else
+      for (const auto& entity : traitsOf(kind_).read(connection(), numbers))
+        found[std::to_string(entity->getValueInt(quorvex::data::entityId))] = entity;
+    Records records;
+    for (const auto& row : rows)
+      if (const auto entity = found.find(row.id); entity != found.end())
+        records.push_back({row, entity->second});
+      else
+        gone.push_back(row.id);
+    return records;
   }
 
-  // False without a record: a list of none would mean all of them.
-  bool send(std::uint16_t command, std::uint16_t option, const ptree& tree) {
-    const packet_ptr frame = packet::createCommandPacket(command, 0);
-    frame->setUInt16(QX2_OPTION, option);
-    if (!DevicePacketBuilder().build(frame, tree, 0xFFFFFFFF) || frame->getUInt32(QX2_PARAM1) == 0)
-      return false;
-    for (const std::uint32_t device : devices_)
-      request_.pushRequestPacket(device, packet::createSharedPacket(frame));
-    return true;
+  // There is no use in sending more to whom nothing can be sent.
+  void dropLost() {
+    devices_.erase(std::remove_if(devices_.begin(), devices_.end(),
+                                  [&](std::uint32_t device) { return request_.isLost(device); }),
+                   devices_.end());
+  }
+
+  ptree& rowsOf(ptree& tree) const {
+    return tree.put_child(
+        kind_ == SyncKind::Users ? "UserCollection" : traitsOf(kind_).name + std::string("Collection.rows"),
+        ptree());
+  }
+
+  // The lowest version that a terminal lacks as long as it has not taken the row.
+  std::uint32_t versionOf(const SyncHelper::Due& row) const {
+    const auto former = replaced.find(row.id);
+    return former == replaced.end() ? row.version : std::min(row.version, former->second);
+  }
+
+  void pushRows(const Records& records, std::size_t begin, std::size_t end, bool contiguous) {
+    if (end - begin == 1 &&
+        replaced.count(records[begin].due.id))  // should he be refused, the former one goes
+      pushDeletions({{records[begin].due.id, versionOf(records[begin].due)}});
+    if (kind_ == SyncKind::AccessLevels) {
+      SyncTraits::Entities levels;
+      for (std::size_t i = begin; i < end; ++i) levels.push_back(records[i].entity);
+      const ServedDoors doors(connection(), levels);
+      if (doors.any()) {
+        for (const std::uint32_t device : devices_) {
+          doors.keep(device);
+          pushFrame(records, begin, end, contiguous, {device});
+        }
+        return;
+      }
+    }
+    pushFrame(records, begin, end, contiguous, devices_);
+    if (members) pushMembers(records, begin, end);
+  }
+
+  void pushFrame(const Records& records, std::size_t begin, std::size_t end, bool contiguous,
+                 const Devices& devices) {
+    ptree tree;
+    ptree& rows = rowsOf(tree);
+    for (std::size_t i = begin; i < end; ++i) {
+      ptree& row = rows.push_back({"", ptree()})->second;
+      if (kind_ == SyncKind::Users)
+        SyncHelper::saveUser(dynamic_cast<quorvex::data::User&>(*records[i].entity), row);
+      else
+        records[i].entity->save(row);
+    }
+    const packet_ptr frame = packet::createCommandPacket(commands_.set, 0);
+    frame->setUInt16(QX2_OPTION, overwrite);
+    const bool built = DevicePacketBuilder().build(frame, tree, kind_ == SyncKind::Users ? 0 : 0xFFFFFFFF);
+    if (kind_ != SyncKind::Users) {
+      if (built && frame->getUInt32(QX2_PARAM1) != 0)  // a list of none would mean all of them
+        push(frame, cargoOf(records, begin, end, contiguous), devices);
+      return;
+    }
+    if (!built) throw DeviceRequestException("failed to build packet in user sync");
+    for (const packet_ptr& portion : DevicePacketBuilder::portionsOfUsers(frame)) {
+      const std::size_t next = begin + portion->getUInt32(QX2_PARAM1);
+      push(portion, cargoOf(records, begin, next, contiguous), devices);
+      begin = next;
+    }
+  }
+
+  // As they come with the users themselves where the server sends these.
+  void pushMembers(const Records& records, std::size_t begin, std::size_t end) {
+    ptree tree;
+    ptree& rows = rowsOf(tree);
+    for (std::size_t i = begin; i < end; ++i) {
+      auto& group = dynamic_cast<AccessGroup&>(*records[i].entity);
+      group.getUsers() =
+          UserHelper::getAllUsersByAccessGroup(connection(), group.getValueInt(AccessGroup::_ID));
+      group.save(rows.push_back({"", ptree()})->second);
+    }
+    const packet_ptr frame = packet::createCommandPacket(QX2_CMD_SET_ACCESS_GROUP_MEMBERS, 0);
+    if (DevicePacketBuilder().build(frame, tree, 0xFFFFFFFF) && frame->getUInt32(QX2_PARAM1) != 0)
+      push(frame, cargoOf(records, begin, end, true), devices_);
+  }
+
+  CargoPtr cargoOf(const Records& records, std::size_t begin, std::size_t end, bool contiguous) const {
+    if (silent) return nullptr;
+    const auto cargo = std::make_shared<Cargo>(Cargo{kind_, Cargo::Rows, {}});
+    for (std::size_t i = begin; i < end; ++i) {
+      cargo->ids.push_back(records[i].due.id);
+      if (!contiguous) continue;
+      const std::uint32_t version = versionOf(records[i].due);
+      cargo->first = i == begin ? version : std::min(cargo->first, version);
+      cargo->last = records[i].due.version;
+    }
+    return cargo;
+  }
+
+  void pushDeletions(const DueRows& rows) {
+    ptree tree;
+    ptree& list =
+        kind_ == SyncKind::RemovalJobs ? tree.put_child("DoorCollection.rows", ptree()) : rowsOf(tree);
+    const auto cargo = std::make_shared<Cargo>(Cargo{kind_, Cargo::Deletions, {}});
+    for (const auto& row : rows) {
+      list.push_back({"", ptree()})->second.put(kind_ == SyncKind::Users ? "user_id" : "id", row.id);
+      cargo->ids.push_back(row.id);
+    }
+    cargo->first = rows.front().version;
+    cargo->last = rows.back().version;
+    cargo->frame = packet::createCommandPacket(commands_.remove, 0);
+    dropLost();
+    if (DevicePacketBuilder().build(cargo->frame, tree, 0xFFFFFFFF)) push(cargo->frame, cargo, devices_);
+  }
+
+  void push(const packet_ptr& frame, const CargoPtr& cargo, const Devices& devices) {
+    for (const std::uint32_t device : devices)
+      request_.pushRequestPacket(device, packet::createSharedPacket(frame), cargo);
   }
 
   const SyncKind kind_;
-  const SyncTraits& traits_;
-  const Devices devices_;
+  const RecordCommands& commands_;
+  Devices devices_;
   DeviceRequest& request_;
 };
 
-void syncRules(SyncKind kind, const Devices& devices, std::optional<std::uint32_t> before,
-               std::uint32_t version, bool clean, bool members, DeviceRequest& request) {
-  const Taken taken{devices.front(), before};
-  const Entities updated = SyncHelper::getUpdatedByDevice(connection(), kind, taken, version);
-  if (kind == SyncKind::AccessLevels && AccessLevelHelper::haveManyDoors(updated)) {
-    if (devices.size() > 1) {  // each is sent those that it serves
-      for (const std::uint32_t device : devices)
-        syncRules(kind, {device}, before, version, clean, members, request);
-      return;
-    }
-    AccessLevelHelper::keepServedDoors(connection(), taken.device, updated);
+// Those that have the same plan. Each is sent doors of its own.
+using Groups = std::map<std::pair<Plan, std::uint32_t>, std::vector<Taken>>;
+
+Groups groupsOf(SyncKind kind, const Wanted& wanted, const DeviceTask& task, DeviceRequest& request) {
+  const bool ownRows = kind == SyncKind::Doors || kind == SyncKind::RemovalJobs;
+  Groups groups;
+  for (const Taken& taken : wanted.terminals) {
+    Plan plan = task.late.planFor(kind, taken);
+    plan.deleteAll |= wanted.clean;
+    log(Debug, "SYS") << "sync " << lowerName(kind) << " for device: " << taken.device;
+    if (plan.deleteAll || !plan.again.empty() || plan.from < wanted.version)
+      groups[{plan, ownRows ? taken.device : 0}].push_back(taken);
+    else
+      request.addGoal({kind, taken, wanted.version});
   }
-  Sender sender(kind, devices, request);
-  if (clean) sender.deleteAll();
-  sender.update(updated);
-  if (members && kind == SyncKind::AccessGroups) sender.updateMembers(updated);
-  if (!clean) sender.remove(SyncHelper::getDeletedByDevice(connection(), kind, taken, version));
+  return groups;
 }
 
-void syncDoors(const Taken& taken, std::uint32_t version, bool clean, DeviceRequest& request) {
-  Sender sender(SyncKind::Doors, {taken.device}, request);
-  if (clean) {
-    sender.deleteAll();
-    sender.deleteAll(QX2_CMD_DEL_APB_ZONE);
+// They are on their way to all rows up to the version.
+void setGoals(SyncKind kind, const Plan& plan, const std::vector<Taken>& terminals, std::uint32_t version,
+              const DeviceTask& task, DeviceRequest& request) {
+  for (const Taken& taken : terminals) {
+    task.late.sent(kind, taken, version);
+    request.addGoal({kind, {taken.device, plan.from, taken.losses}, version});
   }
-  sender.update(SyncHelper::getUpdatedByDevice(connection(), SyncKind::Doors, taken, version));
-  if (!clean) sender.remove(SyncHelper::getDeletedByDevice(connection(), SyncKind::Doors, taken, version));
 }
 
-// Doors that terminals have lost to others are told them in jobs with versions of their own.
-void syncLostDoors(const SyncGoal& doors, bool clean, DeviceRequest& request) {
-  constexpr SyncKind kind = SyncKind::RemovalJobs;
-  SyncGoal goal{kind, 0, SyncHelper::getTaken(connection(), kind, devicesOf(doors.before))};
-  goal.version = SyncHelper::getLastVersion(connection(), kind);
-  for (const Taken& taken : goal.before) {
-    if (clean) break;  // they lose all of them
-    const auto lost = SyncHelper::getRemovalJobToSyncByDevice(connection(), taken, goal.version);
-    Sender(SyncKind::Doors, {taken.device}, request).remove({lost.begin(), lost.end()});
+// What they have refused: rows that are there, and those that they have to delete.
+void sendAgain(SyncKind kind, const Plan& plan, Sender& sender) {
+  const auto rowsOf = [](const std::vector<std::string>& ids) {
+    DueRows rows;
+    for (const std::string& id : ids) rows.push_back({id, 0});
+    return rows;
+  };
+  const auto gone = kind == SyncKind::RemovalJobs ? plan.again : sender.update(rowsOf(plan.again), 1, false);
+  sender.remove(rowsOf(gone), 0);
+}
+
+void syncRules(SyncKind kind, const Wanted& wanted, bool members, const DeviceTask& task,
+               DeviceRequest& request) {
+  for (const auto& [key, terminals] : groupsOf(kind, wanted, task, request)) {
+    const Plan& plan = key.first;
+    const Taken from{terminals.front().device, plan.from};
+    Sender sender(kind, devicesOf(terminals), request);
+    sender.members = members && kind == SyncKind::AccessGroups;
+    if (plan.deleteAll && kind != SyncKind::RemovalJobs) sender.deleteAll();
+    const DueRows rows = SyncHelper::getUpdatedRows(connection(), kind, from, wanted.version);
+    const auto alone = std::partition_point(rows.begin(), rows.end(),
+                                            [&](const auto& row) { return row.version <= plan.alone; });
+    sender.update({rows.begin(), alone}, 1, true);
+    sender.update({alone, rows.end()}, ROWS_IN_A_FRAME, true);
+    if (!plan.deleteAll)
+      sender.remove(SyncHelper::getDeletedRows(connection(), kind, from, wanted.version), plan.alone);
+    sendAgain(kind, plan, sender);
+    setGoals(kind, plan, terminals, wanted.version, task, request);
   }
-  request.goals.push_back(goal);
 }
 
 // The whole list, and what has left it. When none is left a terminal forgets them all.
-void syncBlacklist(const Devices& devices, std::uint32_t before, bool clean, DeviceRequest& request) {
-  const auto entities = [](const std::vector<BlackList>& list) {
-    Entities pointers;
-    for (const BlackList& entry : list) pointers.push_back(std::make_shared<BlackList>(entry));
-    return pointers;
+void syncBlacklist(const Wanted& wanted, const DeviceTask& task, DeviceRequest& request) {
+  constexpr SyncKind kind = SyncKind::Blacklist;
+  const auto treeOf = [](const std::vector<BlackList>& list) {
+    ptree tree;
+    ptree& rows = tree.put_child("BlackListCollection", ptree());
+    for (const BlackList& entry : list) entry.save(rows.push_back({"", ptree()})->second);
+    return tree;
   };
-  Sender sender(SyncKind::Blacklist, devices, request);
-  if (clean) sender.deleteAll();
-  int total = 0;
-  const bool any =
-      sender.update(entities(inOnePiece(CardHelper::getBlacklists(connection(), {}, 0, 0, total))));
-  if (clean) return;
-  if (any)
-    sender.remove(entities(CardHelper::getUnblocked(connection(), before)));
-  else
+  for (const auto& [key, terminals] : groupsOf(kind, wanted, task, request)) {
+    const Plan& plan = key.first;
+    const Devices devices = devicesOf(terminals);
+    const auto cargo = std::make_shared<Cargo>(Cargo{kind, Cargo::Rows, {"the blacklist"}, 1});
+    const auto send = [&](std::uint16_t command, const std::vector<BlackList>& list) {
+      const packet_ptr frame = packet::createCommandPacket(command, 0);
+      frame->setUInt16(QX2_OPTION, command == QX2_CMD_SET_BLACK_LIST);
+      if (list.empty() || !DevicePacketBuilder().build(frame, treeOf(list), 0xFFFFFFFF)) return false;
+      for (const std::uint32_t device : devices)
+        request.pushRequestPacket(device, packet::createSharedPacket(frame), cargo);
+      return true;
+    };
+    if (plan.deleteAll) Sender(kind, devices, request).deleteAll();
+    int total = 0;
+    const bool any =
+        send(QX2_CMD_SET_BLACK_LIST, inOnePiece(CardHelper::getBlacklists(connection(), {}, 0, 0, total)));
+    if (!plan.deleteAll && any)
+      send(QX2_CMD_DEL_BLACK_LIST, CardHelper::getUnblocked(connection(), plan.taken.value_or(0)));
+    else if (!plan.deleteAll)
+      for (const std::uint32_t device : devices) pushForAll(QX2_CMD_DEL_BLACK_LIST, device, request, cargo);
+    setGoals(kind, plan, terminals, wanted.version, task, request);
+  }
+}
+
+// Users of one plan. Whoever lacks very many is sent the newest of them, since somebody may have lost a
+// right, then the first, and the rest when he has taken these. After a change, which must not send him all of
+// that once more, he gets the newest ones alone.
+void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, std::uint32_t version,
+               const DeviceTask& task, DeviceRequest& request) {
+  constexpr SyncKind kind = SyncKind::Users;
+  const Taken from{0, plan.from};
+  Sender sender(kind, devicesOf(terminals), request);
+  sender.replaced = SyncHelper::getReplacedUsers(connection(), {0, plan.taken});
+  if (plan.deleteAll)
     sender.deleteAll();
-}
+  else
+    sender.remove(SyncHelper::getDeletedRows(connection(), kind, from, version), plan.alone);
 
-}  // namespace
-
-void syncKind(SyncKind kind, const ptree& parameter, DeviceRequest& request, bool members) {
-  const bool clean = wantsCleanStart(parameter);
-  const SyncGoal goal = goalOf(kind, parameter);
-  const bool upToAVersion =
-      !findChild(parameter, "DeviceCollection.rows") && findChild(parameter, "SyncHelper");
-  if (kind == SyncKind::Doors && !upToAVersion) syncLostDoors(goal, clean, request);
-  Groups groups;
-  for (const Taken& taken : goal.before) {
-    if (!clean && taken.version >= goal.version) continue;
-    log(Debug, "SYS") << "sync " << lowerName(kind) << " for device: " << taken.device;
-    if (kind == SyncKind::Doors)
-      syncDoors(taken, goal.version, clean, request);
-    else
-      groups[taken.version].push_back(taken.device);
-  }
-  for (const auto& [version, devices] : groups)
-    if (kind == SyncKind::Blacklist)
-      syncBlacklist(devices, version.value_or(0), clean, request);
-    else
-      syncRules(kind, devices, version, goal.version, clean, members, request);
-  request.goals.push_back(goal);
-}
-
-// Users
-
-namespace {
-
-// The same frames to all these terminals, with one payload. The tree has a "UserCollection". A user who
-// cannot be put into a frame ends the task. Returns how many frames each terminal gets.
-std::size_t pushToAll(std::uint16_t command, std::uint16_t option, const ptree& users, const Devices& devices,
-                      DeviceRequest& request) {
-  const packet_ptr frame = packet::createCommandPacket(command, 0);
-  frame->setUInt16(QX2_OPTION, option);
-  if (!DevicePacketBuilder().build(frame, users, 0))
-    throw DeviceRequestException("failed to build packet in user sync");
-  const std::vector<packet_ptr> portions = command == QX2_CMD_SET_USER
-                                               ? DevicePacketBuilder::portionsOfUsers(frame)
-                                               : std::vector<packet_ptr>{frame};
-  for (const packet_ptr& portion : portions)
-    for (const std::uint32_t device : devices)
-      request.pushRequestPacket(device, packet::createSharedPacket(portion));
-  return portions.size();
-}
-
-// Returns for each frame a version that none of its users is below.
-std::vector<std::uint32_t> pushUsers(const std::vector<SyncHelper::DueUser>& due, Devices devices,
-                                     bool overwrite, DeviceRequest& request) {
-  std::vector<std::uint32_t> portions;
-  std::future<void> pushing;  // one portion, while the next one is being read
-  for (std::size_t begin = 0; begin < due.size() && !devices.empty(); begin += USERS_IN_A_FRAME) {
-    const std::size_t end = std::min(begin + USERS_IN_A_FRAME, due.size());
-    SyncHelper::Texts ids;
-    for (std::size_t i = begin; i < end; ++i) ids.push_back(due[i].id);
-    const auto users = std::make_shared<ptree>();  // since trees cannot be moved
-    ptree& rows = users->put_child("UserCollection", ptree());
-    for (const auto& user : SyncHelper::getUsers(connection(), ids))
-      SyncHelper::saveUser(*user, rows.push_back({"", ptree()})->second);
-    log(Debug, "SYS") << "count =" << end;
-    if (pushing.valid()) pushing.get();
-    const auto lost = [&](std::uint32_t device) { return request.isLost(device); };
-    devices.erase(std::remove_if(devices.begin(), devices.end(), lost), devices.end());
-    if (rows.empty()) continue;  // deleted meanwhile; a list of none would mean all users
-    pushing = std::async(std::launch::async, [&, users, devices, version = due[begin].version] {
-      const std::size_t frames = pushToAll(QX2_CMD_SET_USER, overwrite, *users, devices, request);
-      portions.insert(portions.end(), frames, version);
+  DueRows due = SyncHelper::getUpdatedRows(connection(), kind, from, version, MOST_USERS);
+  bool unfinished = due.size() >= MOST_USERS && due.back().version < version;
+  const auto isAlone = [&](const auto& row) { return row.version <= plan.alone; };
+  const std::size_t mostAlone = std::clamp<std::size_t>(MOST_FRAMES / terminals.size(), 20, MOST_ALONE);
+  auto alone = std::partition_point(due.begin(), due.end(), isAlone);
+  if (alone - due.begin() > static_cast<std::ptrdiff_t>(mostAlone)) {  // with all of the last one's version
+    alone = std::partition_point(due.begin(), alone, [last = due[mostAlone - 1].version](const auto& row) {
+      return row.version <= last;
     });
+    unfinished |= alone != due.end();
+    due.erase(alone, due.end());
+    alone = due.end();
   }
-  if (pushing.valid()) pushing.get();
-  return portions;
-}
-
-void pushDeletedUsers(const SyncHelper::Texts& ids, const Devices& devices, DeviceRequest& request) {
-  log(Debug, "SYS") << "users to delete: " << ids.size();
-  for (std::size_t begin = 0; begin < ids.size(); begin += USERS_IN_A_FRAME) {
-    ptree users;
-    ptree& rows = users.put_child("UserCollection", ptree());
-    for (std::size_t i = begin; i < std::min(begin + USERS_IN_A_FRAME, ids.size()); ++i)
-      rows.push_back({"", ptree()})->second.put("user_id", ids[i]);
-    pushToAll(QX2_CMD_DEL_USER, 0, users, devices, request);
+  if (unfinished) {
+    for (const Taken& taken : terminals) request.leaveUnfinished(taken.device);
+    const bool change = followsAChange(*task.task);
+    // Those who are furthest behind come first, until others have caught up and share their frames.
+    if (!change && std::exchange(request.full, true)) return;
+    sender.update(SyncHelper::getNewestUsers(connection(), NEWEST_USERS, MOST_USERS),
+                  plan.alone > 0 ? 1 : ROWS_IN_A_FRAME, false);
+    if (change) return;
   }
+  sender.update({due.begin(), alone}, 1, true);
+  sender.update({alone, due.end()}, ROWS_IN_A_FRAME, true);
+  sendAgain(kind, plan, sender);
+  setGoals(kind, plan, terminals, unfinished ? due.back().version : version, task, request);
 }
 
 }  // namespace
 
 bool followsAChange(const ServiceTask& task) {
-  return task.command() == TASK_SYNC_USER && !findChild(task.parameter(), "DeviceCollection.rows");
+  return task.command() != TASK_SYNC_ALL && !findChild(task.parameter(), "DeviceCollection.rows");
 }
 
-// A terminal that lacks very many is sent the newest of them, since somebody may have lost a right, then the
-// first, and the rest when it has taken these. After a change, which must not send it all of that once more,
-// it gets the newest ones alone. All at once where no next step would come: the service sends no users by
-// itself, or the terminal refuses one of them, and what is behind him takes rights away.
-void syncUsers(const ptree& parameter, DeviceRequest& request) {
-  const bool afterAChange = followsAChange(*request.task());
-  const bool clean = wantsCleanStart(parameter);
-  const bool inSteps =
-      !parameter.get("SyncOption.whole", false) && (!afterAChange || Configuration::instance().sendsUsers());
-  const std::size_t most = inSteps ? MOST_USERS : ALL_USERS;
-  const SyncGoal all = goalOf(SyncKind::Users, parameter);
-  // Terminals that are equally far behind are sent the same frames.
-  std::map<std::optional<std::uint32_t>, SyncGoal> groups;
-  for (const Taken& taken : all.before)
-    groups.insert({taken.version, {SyncKind::Users, all.version, {}}}).first->second.before.push_back(taken);
-  for (auto& [version, goal] : groups) {
-    log(Debug, "SYS") << "version :" << version.value_or(0);
-    Devices devices = devicesOf(goal.before);
-    if (clean)
-      Sender(SyncKind::Users, devices, request).deleteAll();
-    else
-      pushDeletedUsers(SyncHelper::getDeletedUsers(connection(), version), devices, request);
-    auto due = SyncHelper::getUpdatedUsers(connection(), version, most);
-    const bool unfinished = due.size() >= most && due.back().version < goal.version;
-    if (unfinished) {
-      request.unfinished.insert(devices.begin(), devices.end());
-      goal.version = due.back().version;
-      const auto newest = SyncHelper::getNewestUsers(connection(), NEWEST_USERS, MOST_USERS);
-      // Version 0: these say nothing of what is below them.
-      goal.portions.assign(pushUsers(newest, devices, true, request).size(), 0);
-      if (afterAChange) {
-        due.clear();
-        goal.before.clear();
-      }
-    }
-    const auto portions = pushUsers(due, std::move(devices), true, request);
-    goal.portions.insert(goal.portions.end(), portions.begin(), portions.end());
-    request.goals.push_back(goal);
+void syncUsers(const DeviceTask& task, DeviceRequest& request) {
+  ptree parameter = task.parameter();
+  if (task.command.task == TASK_SYNC_ALL && !Configuration::instance().sendsUsers()) {
+    // Only those who were to have them, and never anew: others of their users may be nowhere else.
+    const ptree* named = findChild(parameter, "DeviceCollection.rows");
+    const Devices owed = SyncHelper::getDevicesOwedUsers(
+        connection(), named ? idsOf(*named) : task.links.getConnectedDevices());
+    if (owed.empty()) return;
+    ptree rows;
+    for (const std::uint32_t device : owed) rows.push_back({"", ptree()})->second.put("id", device);
+    parameter.clear();
+    parameter.put_child("DeviceCollection.rows", rows);
   }
+  const Wanted wanted = wantedOf(SyncKind::Users, parameter);
+  for (const auto& [key, terminals] : groupsOf(SyncKind::Users, wanted, task, request))
+    syncUsers(key.first, terminals, wanted.version, task, request);
 }
 
-void handleSyncAll(const ptree& parameter, DeviceRequest& request) {
-  const ptree* rows = findChild(parameter, "DeviceCollection.rows");
-  // Without a list all terminals are due, once they count as never synchronised.
-  if (wantsCleanStart(parameter) && !rows) requireStored(SyncHelper::resetLastSyncStatus(connection(), {}));
-  const bool withUsers = Configuration::instance().sendsUsers();
-  for (const SyncKind kind : syncKinds) {
-    if (kind != SyncKind::Users)
-      syncKind(kind, parameter, request, !withUsers);
-    else if (withUsers)
-      syncUsers(parameter, request);
+void syncKind(SyncKind kind, const DeviceTask& task, DeviceRequest& request, bool members) {
+  const Wanted wanted = wantedOf(kind, task.parameter());
+  if (kind == SyncKind::Blacklist) return syncBlacklist(wanted, task, request);
+  const bool upToAVersion =
+      !findChild(task.parameter(), "DeviceCollection.rows") && findChild(task.parameter(), "SyncHelper");
+  if (kind == SyncKind::Doors && !upToAVersion) {
+    // Doors that terminals have lost to others are told them in jobs with versions of their own.
+    constexpr SyncKind jobs = SyncKind::RemovalJobs;
+    const auto taken = SyncHelper::getTaken(connection(), jobs, devicesOf(wanted.terminals));
+    syncRules(jobs, {taken, SyncHelper::getLastVersion(connection(), jobs), wanted.clean}, false, task,
+              request);
   }
+  syncRules(kind, wanted, members, task, request);
 }
 
-void handleExportUsersToDevice(const ptree& parameter, DeviceRequest& request) {
-  Devices devices;
-  if (const ptree* rows = findChild(parameter, "DeviceCollection.rows")) {
-    for (const std::uint32_t device : idsOf(*rows)) {
-      if (device == 0 || DeviceHelper::isSlaveDevice(connection(), device))
-        log(Debug, "SYS") << "export ignored to slave device: " << device;
-      else
-        devices.push_back(device);
-    }
-  } else {
-    devices = DeviceHelper::getAllParentDeviceIds(connection());
-  }
-
-  std::vector<SyncHelper::DueUser> users;
-  for (const std::string& id : UserHelper::getUserIds(connection(), parameter)) users.push_back({id, 0});
-  pushUsers(users, devices, parameter.get("ExportOption.overwrite", false), request);
+void sendUsers(const std::vector<std::string>& ids, const Devices& devices, bool overwrite,
+               DeviceRequest& request) {
+  Sender sender(SyncKind::Users, devices, request);
+  sender.silent = true;
+  sender.overwrite = overwrite;
+  DueRows rows;
+  for (const std::string& id : ids) rows.push_back({id, 0});
+  sender.update(rows, ROWS_IN_A_FRAME, false);
 }

@@ -1,9 +1,12 @@
 #pragma once
 
+#include <functional>
+
 #include "service/device/device_connection_manager.h"
 #include "service/device/device_request.h"
 #include "service/device/device_tools.h"
 
+class LateTerminals;
 struct DeviceTask;
 
 // Makes the request that does what a task asks for. Null, or a request without frames: there is nothing to
@@ -13,21 +16,37 @@ using MakeRequest = DeviceRequestPtr (*)(const DeviceTask& task);
 // Fills in what a frame says besides its command. False when the task lacks what that needs.
 using FillFrame = bool (*)(const packet_ptr& frame, const quorvex::ptree& parameter);
 
-// A row of the table of tasks.
+// Where a task is worked on: see DeviceThreads. Those on a lane are done one after another.
+enum class Lane {
+  Main,
+  Synchronisation,  // what brings or takes records: else a slow task could send one after a later has deleted
+                    // it
+  Settings,         // the last edit must be sent last
+  Statuses,         // writes them
+  Alarms            // waits for nothing that writes
+};
+
+// A row of the table of tasks: all that the service knows of a task.
 struct DeviceCommand {
   int task;
+  Lane lane;
+  Records records;   // what the task does to those of the terminals
   MakeRequest make;  // null: the device service does it all itself
   std::uint16_t command = 0;
   std::uint16_t option = 0;
   int timeout = 10;
   FillFrame fill = [](const packet_ptr&, const quorvex::ptree&) { return true; };
 };
+const DeviceCommand& deviceCommandOf(int task);
 
 // A task at work.
 struct DeviceTask {
   const ServiceTaskPtr& task;
   const DeviceCommand& command;
   DeviceConnectionManager& links;
+  LateTerminals& late;
+  // Takes requests that bring records before their first frame is pushed, and sends these as they come.
+  const std::function<void(const DeviceRequestPtr&)>& begin;
 
   const quorvex::ptree& parameter() const { return task->parameter(); }
   DeviceRequestPtr newRequest() const;
@@ -43,7 +62,8 @@ const quorvex::ptree* deviceRows(const quorvex::ptree& parameter);
 // The doors that a task names. Null when it names none: a command for no door must not succeed.
 const quorvex::ptree* doorRows(const quorvex::ptree& parameter);
 // A frame without a list: it reads or deletes all records.
-void pushForAll(std::uint16_t command, std::uint32_t device, DeviceRequest& request);
+void pushForAll(std::uint16_t command, std::uint32_t device, DeviceRequest& request,
+                CargoPtr cargo = nullptr);
 
 // device_task_handler.cpp: a frame to the task's "Device", to each of its devices, or for each of its doors
 DeviceRequestPtr toDevice(const DeviceTask& task);
@@ -82,13 +102,12 @@ void postOwnTask(int command, std::uint32_t device, int retry = 0, bool goesOn =
 bool asksForLastEvent(const quorvex::ptree& upload);
 
 // record_tasks.cpp: users and rules
-// Tasks that send records to terminals or take them away. They are done one after another: else a slow one
-// could send a record after a later one has deleted it.
-bool concernsRecords(int task);
 // What the frames are about to take from terminals is no longer theirs.
 void noteLosses(const DeviceRequest& request);
+DeviceRequestPtr handleSyncAll(const DeviceTask& task);
 DeviceRequestPtr handleSync(const DeviceTask& task);
 DeviceRequestPtr handleSyncUserAccessGroup(const DeviceTask& task);
+DeviceRequestPtr handleExportUsersToDevice(const DeviceTask& task);
 DeviceRequestPtr handleDelete(const DeviceTask& task);
 DeviceRequestPtr handleDelAll(const DeviceTask& task);
 DeviceRequestPtr handleGetAll(const DeviceTask& task);

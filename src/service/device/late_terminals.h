@@ -2,29 +2,54 @@
 
 #include <atomic>
 #include <chrono>
-#include <cstdint>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <set>
+#include <string>
 #include <vector>
 
-// Terminals that lack something of what the site has, whoever noticed it, and when each is sent it next. One
-// that fails is left alone for a minute, and each time after for twice as long, up to an hour. But what is
-// new may take somebody's rights away: it is sent again after a minute, or with the next link.
+#include "service/device/device_request.h"
+
+// Terminals that lack something of what the site has, whoever noticed it, and when and how each is sent it
+// next. What a terminal has stands in the database alone: all of this may be forgotten at any time, and it is
+// then sent too much, never too little.
+//
+// Whoever fails to take a message of several records is sent these again soon, each by itself. What he then
+// refuses is tried again with pauses, while everything behind it goes on.
 class LateTerminals {
  public:
+  using SyncKind = quorvex::database::SyncKind;
+
   explicit LateTerminals(std::chrono::milliseconds minute) : minute_(minute) {}
 
-  // It has a new link. That ends its time alone, unless it had refused what it was sent.
-  void returned(std::uint32_t device);
   void noticed(std::uint32_t device);
-  // `again`: it had been left alone for this, and not only been sent something new.
-  void failed(std::uint32_t device, bool refused, bool again);
-  // It was away when there was something new for it.
-  void missed(std::uint32_t device);
-  void tookSome(std::uint32_t device);  // and lacks more
-  void succeeded(std::uint32_t device);
-  bool hasRefused(std::uint32_t device) const;  // something, since it last had all
+  // It was emptied, or somebody wants it synchronised: nothing that it refused before counts.
+  void startsAnew(std::uint32_t device);
+
+  // How a terminal is to be sent what it lacks of a kind. Those with the same plan are sent the same frames.
+  struct Plan {
+    bool deleteAll = false;              // first
+    std::optional<std::uint32_t> taken;  // it has everything up to this version
+    std::optional<std::uint32_t> from;   // or was sent it: what it refused comes again another time
+    std::uint32_t alone = 0;             // rows up to this version go each by itself
+    std::vector<std::string> again;      // refused rows whose time has come
+    bool operator<(const Plan& other) const;
+  };
+  Plan planFor(SyncKind kind, const quorvex::database::Taken& taken);
+  // All rows between the plan's version and this one are on their way.
+  void sent(SyncKind kind, const quorvex::database::Taken& taken, std::uint32_t upTo);
+
+  // A terminal has answered all that a request had for it.
+  struct Answer {
+    bool lacks = false;  // something, as the database says
+    bool noted = true;   // the database knows what it has taken
+  };
+  struct Next {
+    std::optional<std::chrono::milliseconds> wait;  // until it is sent more; none: it has all, or refuses it
+    int code = 0;                                   // why it has not
+  };
+  Next left(const DeviceRequest::Leaver& leaver, const Answer& answer);
 
   bool anyDue() const;
   // Has those that are due sent what they lack, by one task for all of them, which they share with those that
@@ -37,12 +62,30 @@ class LateTerminals {
 
  private:
   using Clock = std::chrono::steady_clock;
+  struct Kind {
+    unsigned losses = 0;  // of the terminal: after another one nothing of this counts
+    bool deleteAll = false;
+    std::optional<std::uint32_t> sent;
+    std::uint32_t alone = 0;
+    std::vector<std::string> refused;  // alone; who has waited for longest comes first
+  };
   struct Terminal {
     bool late = false;
-    bool refused = false;
-    Clock::duration alone{};  // for how long it was left alone last; zero: its last synchronisation succeeded
-    Clock::time_point until{};
+    Clock::time_point until{};  // it is left alone
+    int busy = 0;               // how often it has said so
+    std::map<SyncKind, Kind> kinds;
+    Clock::time_point again{};  // when what it refuses is tried again; zero: it refuses nothing
+    Clock::duration pause{};
+    bool retries = false;  // that is on its way
+    int code = 0;          // with which it refuses
+
+    bool isDue(Clock::time_point now) const {
+      return (late && until <= now) || (again != Clock::time_point() && again <= now);
+    }
   };
+
+  void take(const DeviceRequest::PacketCode& frame, Terminal& terminal,
+            std::vector<std::string>& refused) const;
 
   const std::chrono::milliseconds minute_;
   std::atomic<bool> asked_{false};  // a task is under way to them

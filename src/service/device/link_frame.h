@@ -13,7 +13,7 @@ struct LinkSettings {
   quorvex::Crypto::KeyArray key =
       quorvex::Crypto::DEFAULT_COMMUNICATION_ENC_KEY;  // that each link begins with
   bool encrypt = true;
-  std::chrono::milliseconds second{1000};  // tests let the time of terminals run faster
+  std::chrono::milliseconds second{1000};                    // tests let the time of terminals run faster
   std::shared_ptr<Turns> turns = std::make_shared<Turns>();  // with long messages
 };
 

@@ -2,19 +2,18 @@
 
 #include "common/logger.h"
 #include "service/device/device_connection.h"
+#include "service/device/device_connection_manager.h"
 #include "service/device/device_packet_handler.h"
 #include "service/device/device_status.h"
-#include "service/device/device_tasks.h"
 #include "service/device/device_threads.h"
+#include "service/device/device_tools.h"
 #include "service/device/udp_connection.h"
 #include "service/protocol/commands.h"
 #include "service/service_manager.h"
 
-using quorvex::ptree;
-
 // Sending
 
-void PendingRequests::send(const DeviceRequestPtr& request) {
+void PendingRequests::add(const DeviceRequestPtr& request) {
   log(Debug, "SYS") << "send device request: " << request->str();
   {
     // First, since the answer may be quick.
@@ -23,44 +22,51 @@ void PendingRequests::send(const DeviceRequestPtr& request) {
   }
   watch(request, request->timeout * second_);
   // Mostly all have taken it by then. Who has not must not count as up to date for as long as that lasts.
-  if (concernsRecords(request->task()->command()))
+  if (request->records != Records::Untouched)
     threads_.main.postAfter(second_, [weak = std::weak_ptr<DeviceRequest>(request)] {
-      if (const DeviceRequestPtr request = weak.lock())
-        for (const std::uint32_t device : request->devicesWithoutAnswer()) refreshStatus(device);
+      if (const DeviceRequestPtr request = weak.lock()) refreshStatus(request->devicesWithoutAnswer());
     });
-  transmit(request);
+}
+
+void PendingRequests::send(const DeviceRequestPtr& request) {
+  add(request);
+  if (!request->openConnection) return transmit(request);
+  request->open(nullptr);
+  links_.connect(request->task()->parameter().get_child("Device"), [this, request](int code) {
+    request->setTaskCode(code);
+    close(request);
+  });
+}
+
+void PendingRequests::open(const DeviceRequestPtr& request) {
+  request->open([this, request = request.get()] {
+    if (threads_.main.stopped()) throw std::runtime_error("the service stops");
+    links_.sendRequest(*request);
+  });
+  add(request);
+}
+
+void PendingRequests::close(const DeviceRequestPtr& request) {
+  request->close();
+  changed(request);
+}
+
+void PendingRequests::breakOff(const DeviceRequestPtr& request, int code) {
+  log(Info, "SYS") << "callback task error : " << code;
+  request->brokeOff = true;
+  request->setTaskCode(code);
+  request->failAll(1003);
+  close(request);
 }
 
 void PendingRequests::transmit(const DeviceRequestPtr& request) {
-  if (request->openConnection) {
-    return links_.connect(request->task()->parameter().get_child("Device"), [this, request](int code) {
-      request->setTaskCode(code);
-      complete(request);
-    });
-  }
   if (request->udp) {
     for (const packet_ptr& frame : request->requestPackets())
       if (!udp_.send(frame)) request->refused(frame, 1002);
   } else {
     links_.sendRequest(*request);
   }
-  completeIfDone(request);
-}
-
-void PendingRequests::sendNext(const DeviceRequestPtr& request, const packet_ptr& frame, int code) {
-  if (frame) {
-    if (threads_.main.stopped()) throw std::runtime_error("the service stops");
-    if (isPending(request)) return transmit(request);
-    log(Info, "SYS") << "start task : " << frame->getUInt32(QX2_DEVICE);
-    return send(request);
-  }
-  if (code != 0) {
-    log(Info, "SYS") << "callback task error : " << code;
-    request->brokeOff = true;
-    request->setTaskCode(code);
-    request->failAll(1003);
-  }
-  completeIfDone(request);
+  changed(request);
 }
 
 // Answers, and what comes in place of them
@@ -88,18 +94,24 @@ void PendingRequests::received(const packet_ptr& part, const DeviceConnectionPtr
 void PendingRequests::handlePacket(const DeviceRequestPtr& request, const packet_ptr& answer) {
   int code = 0;
   try {
+    if (const std::uint16_t question = answers_.questionAfter(*request, answer)) {
+      const packet_ptr frame = request->askInstead(answer, question);
+      if (frame) links_.send(*request, frame);
+      return changed(request);
+    }
     code = answers_.handlePacket(*request, answer);
   } catch (...) {
     code = logException();
   }
   request->setPacketCode(answer, code);
-  completeIfDone(request);
+  changed(request);
 }
 
-void PendingRequests::linkClosed(const DeviceConnectionPtr& link) {
+void PendingRequests::linkClosed(const DeviceConnectionPtr& link, const std::vector<std::uint32_t>& devices) {
   for (const DeviceRequestPtr& request : all()) {
     request->failLink(link.get(), 1001);
-    completeIfDone(request);
+    for (const std::uint32_t device : devices) request->endWait(device, 1001);
+    changed(request);
   }
 }
 
@@ -107,7 +119,7 @@ void PendingRequests::watch(const DeviceRequestPtr& request, std::chrono::millis
   const auto due = std::chrono::steady_clock::now() + time;
   threads_.main.postAfter(time, [this, due, weak = std::weak_ptr<DeviceRequest>(request)] {
     const DeviceRequestPtr request = weak.lock();
-    if (!request) return;
+    if (!request || !isPending(request)) return;
     // When the server has been busy, what came in time is still to be read.
     if (std::chrono::steady_clock::now() - due > second_) return watch(request, second_);
     handleTimeout(request);
@@ -115,61 +127,43 @@ void PendingRequests::watch(const DeviceRequestPtr& request, std::chrono::millis
 }
 
 void PendingRequests::handleTimeout(const DeviceRequestPtr& request) {
-  if (!isPending(request)) return;
-  const auto left = request->timeLeft(second_);
-  if (left.count() > 0) return watch(request, left);
-  if (request->broadcast) {
-    log(Debug, "SYS") << "broadcast timeout: " << request->str();
-    request->failAll(0);
-  } else {
-    log(Warning, "SYS") << "request timeout: " << request->str();
-    request->failAll(1003);
+  if (request->openConnection) {
+    request->setTaskCode(1003);
+    return close(request);
   }
-  complete(request);
+  watch(request, request->giveUpSilent(second_));
+  changed(request);
 }
 
-// Completion
+// Terminals leave, and the last one ends the request
 
-void PendingRequests::completeIfDone(const DeviceRequestPtr& request) {
+void PendingRequests::changed(const DeviceRequestPtr& request) {
   if (request->allRefused()) request->setTaskCode(1001);
-  if (request->isComplete()) complete(request);
+  if (!request->hasChanged()) return;
+  const bool writes = request->records != Records::Untouched || !request->settings.empty();
+  (writes ? threads_.records : threads_.main).post([this, request] { goOn(request); });
 }
 
-void PendingRequests::complete(const DeviceRequestPtr& request) {
-  (recordsWhatItDid(*request) ? threads_.records : threads_.main).post([this, request] {
-    answerTask(request);
-  });
-}
-
-void PendingRequests::answerTask(const DeviceRequestPtr& request) {
+void PendingRequests::goOn(const DeviceRequestPtr& request) {
+  const auto leavers = request->takeLeavers();
+  if (!leavers.empty()) left(*request, leavers);
   if (!request->finish()) return;
   log(Debug, "SYS") << "device request complete: " << request->str();
   {
     const std::lock_guard<std::mutex> lock(mutex_);
     pending_.erase(request->sequence());
   }
-  const ServiceTaskPtr& task = request->task();
-  Outcome outcome;
-  std::vector<std::uint32_t> next;
   try {
-    outcome = completeTask(*request, links_);
-    next = devicesOfNextStep(*request, outcome);
+    ended(*request);
   } catch (...) {
-    task->setResponseCode(logException());
+    request->task()->setResponseCode(logException());
   }
-  if (!next.empty()) {
-    request->unfinished.clear();
-    ptree parameter = task->parameter(), rows;
-    for (const std::uint32_t device : next) rows.push_back({"", ptree()})->second.put("id", device);
-    parameter.put_child("DeviceCollection.rows", rows);
-    parameter.put("SyncOption.clean", false);
-    task->setParameter(std::move(parameter));
-    // Before others learn that these terminals are free, and send them the same.
-    ServiceManager::instance()->postRequest(task);
-    return completed(*request, outcome);
-  }
-  ServiceManager::instance()->postResponse(task);
-  completed(*request, outcome);
+  ServiceManager::instance()->postResponse(request->task());
+}
+
+void PendingRequests::endWaits(std::uint32_t device, int code) {
+  for (const DeviceRequestPtr& request : all())
+    if (request->endWait(device, code)) changed(request);
 }
 
 // All of them
@@ -189,9 +183,14 @@ std::vector<DeviceRequestPtr> PendingRequests::all() const {
 std::set<std::uint32_t> PendingRequests::busyTerminals() const {
   std::set<std::uint32_t> busy;
   for (const DeviceRequestPtr& request : all())
-    if (concernsRecords(request->task()->command()))
-      for (const auto& [device, command, code] : request->packetCodes()) busy.insert(device);
+    if (request->records != Records::Untouched) busy.merge(request->devices());
   return busy;
+}
+
+std::set<std::uint32_t> PendingRequests::awaitedTerminals() const {
+  std::set<std::uint32_t> awaited;
+  for (const DeviceRequestPtr& request : all()) awaited.merge(request->awaited());
+  return awaited;
 }
 
 void PendingRequests::clear() {

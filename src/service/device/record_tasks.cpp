@@ -1,60 +1,94 @@
 #include "common/configuration.h"
 #include "common/logger.h"
+#include "database/device_helper.h"
+#include "database/user_helper.h"
 #include "service/device/device_sync.h"
 #include "service/device/device_tasks.h"
-#include "service/protocol/commands.h"
+#include "service/device/late_terminals.h"
+#include "service/device/record_kinds.h"
 #include "service/protocol/device_packet_builder.h"
+#include "service/service_base.h"
 
 // Users and access rules: bringing terminals up to date, and reading and deleting what they have.
 
 using quorvex::Configuration;
 using quorvex::ptree;
+using quorvex::database::DeviceHelper;
 using quorvex::database::requireStored;
 using quorvex::database::SyncHelper;
-using quorvex::database::SyncKind;
 using quorvex::database::syncKinds;
-using quorvex::database::SyncTraits;
-
-namespace {
-
-// The kind whose service task of that sort is the given one.
-SyncKind kindOf(int SyncTraits::*sort, int task) {
-  return *std::find_if(std::begin(syncKinds), std::end(syncKinds),
-                       [&](SyncKind kind) { return traitsOf(kind).*sort == task; });
-}
-
-}  // namespace
-
-bool concernsRecords(int task) {
-  return isSynchronisation(task) || (task >= TASK_DELETE_ACCESS_GROUP && task <= TASK_DELETE_ALL) ||
-         task == TASK_RESET_DEVICE_CONFIG || task == TASK_FACTORY_RESET_DEVICE || task == TASK_SET_DOOR ||
-         task == TASK_DELETE_DEVICE_USERS || task == TASK_EXPORT_USERS_TO_DEVICE ||
-         task == TASK_FINGERPRINT_FORMAT_CHANGED;
-}
+using quorvex::database::UserHelper;
 
 void noteLosses(const DeviceRequest& request) {
+  // Who is only on the terminal is nothing that the site would have to send again.
+  if (const ptree* named = findChild(request.task()->parameter(), "UserCollection")) {
+    UserHelper::Ids ids;
+    for (const auto& [key, user] : *named) ids.push_back(user.get("user_id", ""));
+    if (UserHelper::uidsOf(connection(), ids).empty()) return;
+  }
   std::map<SyncKind, SyncHelper::Devices> lost;
-  for (const auto& [device, command, code] : request.packetCodes())
+  for (const auto& frame : request.packetCodes())
     for (const SyncKind kind : syncKinds)
-      if (command == traitsOf(kind).command + 2 || command == QX2_CMD_RESET_CONFIG)
-        lost[kind].push_back(device);
+      if (frame.command == findCommands(&RecordCommands::kind, kind)->remove ||
+          frame.command == QX2_CMD_RESET_CONFIG)
+        lost[kind].push_back(frame.device);
   for (const auto& [kind, devices] : lost)
     requireStored(SyncHelper::setLastVersion(connection(), kind, devices, std::nullopt));
 }
 
-DeviceRequestPtr handleSync(const DeviceTask& task) {
-  const SyncKind kind = kindOf(&SyncTraits::syncTask, task.command.task);
+DeviceRequestPtr handleSyncAll(const DeviceTask& task) {
+  const ptree* rows = findChild(task.parameter(), "DeviceCollection.rows");
+  // Without a list all terminals are due, once they count as never synchronised.
+  if (task.parameter().get("SyncOption.clean", false) && !rows)
+    requireStored(SyncHelper::resetLastSyncStatus(connection(), {}));
   const DeviceRequestPtr request = task.newRequest();
+  if (task.task->requester() != ServiceBase::Device) {
+    request->untilAll = true;
+    for (const std::uint32_t device : rows ? idsOf(*rows) : task.links.getConnectedDevices())
+      task.late.startsAnew(device);
+  }
+  const bool withUsers = Configuration::instance().sendsUsers();
+  for (const SyncKind kind : syncKinds)
+    kind == SyncKind::Users ? syncUsers(task, *request) : syncKind(kind, task, *request, !withUsers);
+  return request;
+}
+
+DeviceRequestPtr handleSync(const DeviceTask& task) {
+  const SyncKind kind = findCommands(&RecordCommands::syncTask, task.command.task)->kind;
+  // Terminals that are away are sent them when they are back.
+  if (kind == SyncKind::Users && followsAChange(*task.task) && !Configuration::instance().sendsUsers())
+    requireStored(SyncHelper::oweUsers(connection()));
+  const DeviceRequestPtr request = task.newRequest();
+  request->untilAll = kind == SyncKind::Users && !followsAChange(*task.task);
   if (kind == SyncKind::AccessGroups)
     request->timeout = std::max(1, Configuration::instance().syncAccessGroupTimeout());
-  syncKind(kind, task.parameter(), *request);
+  kind == SyncKind::Users ? syncUsers(task, *request)
+                          : syncKind(kind, task, *request, !Configuration::instance().sendsUsers());
   return request;
 }
 
 DeviceRequestPtr handleSyncUserAccessGroup(const DeviceTask& task) {
   const DeviceRequestPtr request = task.newRequest();
-  syncUsers(task.parameter(), *request);
-  syncKind(SyncKind::AccessGroups, task.parameter(), *request);
+  syncUsers(task, *request);
+  syncKind(SyncKind::AccessGroups, task, *request, !Configuration::instance().sendsUsers());
+  return request;
+}
+
+DeviceRequestPtr handleExportUsersToDevice(const DeviceTask& task) {
+  SyncHelper::Devices devices;
+  if (const ptree* rows = findChild(task.parameter(), "DeviceCollection.rows")) {
+    for (const std::uint32_t device : idsOf(*rows)) {
+      if (device == 0 || DeviceHelper::isSlaveDevice(connection(), device))
+        log(Debug, "SYS") << "export ignored to slave device: " << device;
+      else
+        devices.push_back(device);
+    }
+  } else {
+    devices = DeviceHelper::getAllParentDeviceIds(connection());
+  }
+  const DeviceRequestPtr request = task.newRequest();
+  sendUsers(UserHelper::getUserIds(connection(), task.parameter()), devices,
+            task.parameter().get("ExportOption.overwrite", false), *request);
   return request;
 }
 
@@ -63,7 +97,7 @@ DeviceRequestPtr handleSyncUserAccessGroup(const DeviceTask& task) {
 DeviceRequestPtr handleDelete(const DeviceTask& task) {
   const ptree* rows = deviceRows(task.parameter());
   if (!rows) return task.refuse(104, "no device collection: ");
-  const SyncKind kind = kindOf(&SyncTraits::deleteTask, task.command.task);
+  const SyncKind kind = findCommands(&RecordCommands::deleteTask, task.command.task)->kind;
   const std::string key = traitsOf(kind).name + std::string("Collection.rows");
   const ptree* own = findChild(task.parameter(), "SyncHelper");
   const ptree* named = own ? findChild(*own, key.c_str()) : nullptr;
@@ -77,9 +111,9 @@ DeviceRequestPtr handleDelete(const DeviceTask& task) {
     ptree records;
     ptree& list = records.put_child(key, named ? *named : ptree());
     if (!named)
-      for (const auto& entity : SyncHelper::getDeletedByDevice(
+      for (const auto& row : SyncHelper::getDeletedRows(
                connection(), kind, SyncHelper::getTaken(connection(), kind, {device}).front()))
-        entity->save(list.push_back({"", ptree()})->second);
+        list.push_back({"", ptree()})->second.put("id", row.id);
     const packet_ptr frame = task.newFrame();
     if (!list.empty() && DevicePacketBuilder().build(frame, records, 0))
       request->pushRequestPacket(device, frame);

@@ -8,6 +8,7 @@
 #include "data/device.h"
 #include "database/device_helper.h"
 #include "database/due_settings.h"
+#include "database/sync_helper.h"
 #include "database/transaction.h"
 #include "database/wiegand_helper.h"
 #include "service/device/device_status.h"
@@ -23,6 +24,7 @@ using quorvex::data::Device;
 using quorvex::database::DeviceHelper;
 using quorvex::database::DueSettings;
 using quorvex::database::requireStored;
+using quorvex::database::SyncHelper;
 using quorvex::database::Transaction;
 using quorvex::database::WiegandHelper;
 
@@ -259,7 +261,7 @@ std::vector<std::uint32_t> completeSettings(const DeviceRequest& request,
   auto next = request.settings.begin();
   bool noted = true;
   Transaction transaction(connection());
-  for (const auto& [device, command, code] : request.packetCodes()) {
+  for (const auto& [device, command, code, cargo] : request.packetCodes()) {
     if (command != QX2_CMD_SET_CONFIG) continue;
     const SentSettings& sent = *next++;
     if (links.isReachable(device)) devices.insert(device);
@@ -290,6 +292,7 @@ void handleOwnSettings(std::uint32_t device, const ptree& told) {
 
 // Terminals cannot use the fingerprints that they have any more.
 DeviceRequestPtr handleFingerprintFormatChanged(const DeviceTask& task) {
+  requireStored(SyncHelper::oweUsers(connection()));
   const DeviceRequestPtr request = task.newRequest();
   for (const std::uint32_t id : task.links.getConnectedDevices()) {
     const DueSettings due = getDueSettings(connection(), id);
