@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -31,9 +32,10 @@ struct Cargo {
   quorvex::database::SyncKind kind;
   What what;
   std::vector<std::string> ids;
-  // The versions of its first and its last row. Whoever refuses the frame has all rows below the first; for 0
-  // nothing is said of others.
-  std::uint32_t first = 0, last = 0;
+  // The versions of its first and its last row. Whoever refuses the frame has all rows below the first;
+  // without it nothing is said of others.
+  std::optional<std::uint32_t> first{};
+  std::uint32_t last = 0;
   packet_ptr frame = nullptr;  // of deletions: names them also for the question whether they are gone
 };
 using CargoPtr = std::shared_ptr<const Cargo>;

@@ -99,13 +99,13 @@ class Sender {
       for (const std::uint32_t device : devices_) pushForAll(QX2_CMD_DEL_APB_ZONE, device, request_);
   }
 
-  void remove(const DueRows& rows, std::uint32_t alone) {
+  void remove(const DueRows& rows, std::uint32_t alone, bool contiguous = true) {
     const auto divided =
-        std::partition_point(rows.begin(), rows.end(), [&](const auto& row) { return row.version <= alone; });
-    for (auto row = rows.begin(); row != divided; ++row) pushDeletions({row, row + 1});
+        std::partition_point(rows.begin(), rows.end(), [&](const auto& row) { return row.version < alone; });
+    for (auto row = rows.begin(); row != divided; ++row) pushDeletions({row, row + 1}, contiguous);
     for (auto row = divided; row != rows.end();) {
       const auto end = row + std::min<std::ptrdiff_t>(ROWS_IN_A_FRAME, rows.end() - row);
-      pushDeletions({row, end});
+      pushDeletions({row, end}, contiguous);
       row = end;
     }
   }
@@ -183,7 +183,7 @@ class Sender {
   void pushRows(const Records& records, std::size_t begin, std::size_t end, bool contiguous) {
     if (end - begin == 1 &&
         replaced.count(records[begin].due.id))  // should he be refused, the former one goes
-      pushDeletions({{records[begin].due.id, versionOf(records[begin].due)}});
+      pushDeletions({{records[begin].due.id, versionOf(records[begin].due)}}, contiguous);
     if (kind_ == SyncKind::AccessLevels) {
       SyncTraits::Entities levels;
       for (std::size_t i = begin; i < end; ++i) levels.push_back(records[i].entity);
@@ -249,13 +249,13 @@ class Sender {
       cargo->ids.push_back(records[i].due.id);
       if (!contiguous) continue;
       const std::uint32_t version = versionOf(records[i].due);
-      cargo->first = i == begin ? version : std::min(cargo->first, version);
+      cargo->first = std::min(cargo->first.value_or(version), version);
       cargo->last = records[i].due.version;
     }
     return cargo;
   }
 
-  void pushDeletions(const DueRows& rows) {
+  void pushDeletions(const DueRows& rows, bool contiguous) {
     ptree tree;
     ptree& list =
         kind_ == SyncKind::RemovalJobs ? tree.put_child("DoorCollection.rows", ptree()) : rowsOf(tree);
@@ -264,7 +264,7 @@ class Sender {
       list.push_back({"", ptree()})->second.put(kind_ == SyncKind::Users ? "user_id" : "id", row.id);
       cargo->ids.push_back(row.id);
     }
-    cargo->first = rows.front().version;
+    if (contiguous) cargo->first = rows.front().version;
     cargo->last = rows.back().version;
     cargo->frame = packet::createCommandPacket(commands_.remove, 0);
     dropLost();
@@ -288,14 +288,20 @@ using Groups = std::map<std::pair<Plan, std::uint32_t>, std::vector<Taken>>;
 Groups groupsOf(SyncKind kind, const Wanted& wanted, const DeviceTask& task, DeviceRequest& request) {
   const bool ownRows = kind == SyncKind::Doors || kind == SyncKind::RemovalJobs;
   Groups groups;
-  for (const Taken& taken : wanted.terminals) {
+  for (Taken taken : wanted.terminals) {
     Plan plan = task.late.planFor(kind, taken);
+    if (plan.deleteAll) {  // it had no time for that before
+      requireStored(SyncHelper::setLastVersion(connection(), kind, {taken.device}, std::nullopt));
+      taken = SyncHelper::getTaken(connection(), kind, {taken.device}).front();
+      plan = {};
+      plan.deleteAll = true;
+    }
     plan.deleteAll |= wanted.clean;
     log(Debug, "SYS") << "sync " << lowerName(kind) << " for device: " << taken.device;
     if (plan.deleteAll || !plan.again.empty() || plan.from < wanted.version)
       groups[{plan, ownRows ? taken.device : 0}].push_back(taken);
     else
-      request.addGoal({kind, taken, wanted.version});
+      request.addGoal({kind, {taken.device, plan.from, taken.losses}, wanted.version});
   }
   return groups;
 }
@@ -304,20 +310,10 @@ Groups groupsOf(SyncKind kind, const Wanted& wanted, const DeviceTask& task, Dev
 void setGoals(SyncKind kind, const Plan& plan, const std::vector<Taken>& terminals, std::uint32_t version,
               const DeviceTask& task, DeviceRequest& request) {
   for (const Taken& taken : terminals) {
+    if (request.isLost(taken.device)) continue;  // and so has not been sent everything
     task.late.sent(kind, taken, version);
     request.addGoal({kind, {taken.device, plan.from, taken.losses}, version});
   }
-}
-
-// What they have refused: rows that are there, and those that they have to delete.
-void sendAgain(SyncKind kind, const Plan& plan, Sender& sender) {
-  const auto rowsOf = [](const std::vector<std::string>& ids) {
-    DueRows rows;
-    for (const std::string& id : ids) rows.push_back({id, 0});
-    return rows;
-  };
-  const auto gone = kind == SyncKind::RemovalJobs ? plan.again : sender.update(rowsOf(plan.again), 1, false);
-  sender.remove(rowsOf(gone), 0);
 }
 
 void syncRules(SyncKind kind, const Wanted& wanted, bool members, const DeviceTask& task,
@@ -330,12 +326,11 @@ void syncRules(SyncKind kind, const Wanted& wanted, bool members, const DeviceTa
     if (plan.deleteAll && kind != SyncKind::RemovalJobs) sender.deleteAll();
     const DueRows rows = SyncHelper::getUpdatedRows(connection(), kind, from, wanted.version);
     const auto alone = std::partition_point(rows.begin(), rows.end(),
-                                            [&](const auto& row) { return row.version <= plan.alone; });
+                                            [&](const auto& row) { return row.version < plan.alone; });
     sender.update({rows.begin(), alone}, 1, true);
     sender.update({alone, rows.end()}, ROWS_IN_A_FRAME, true);
     if (!plan.deleteAll)
       sender.remove(SyncHelper::getDeletedRows(connection(), kind, from, wanted.version), plan.alone);
-    sendAgain(kind, plan, sender);
     setGoals(kind, plan, terminals, wanted.version, task, request);
   }
 }
@@ -352,7 +347,7 @@ void syncBlacklist(const Wanted& wanted, const DeviceTask& task, DeviceRequest& 
   for (const auto& [key, terminals] : groupsOf(kind, wanted, task, request)) {
     const Plan& plan = key.first;
     const Devices devices = devicesOf(terminals);
-    const auto cargo = std::make_shared<Cargo>(Cargo{kind, Cargo::Rows, {"the blacklist"}, 1});
+    const auto cargo = std::make_shared<Cargo>(Cargo{kind, Cargo::Rows, {"the blacklist"}, 0});
     const auto send = [&](std::uint16_t command, const std::vector<BlackList>& list) {
       const packet_ptr frame = packet::createCommandPacket(command, 0);
       frame->setUInt16(QX2_OPTION, command == QX2_CMD_SET_BLACK_LIST);
@@ -373,6 +368,12 @@ void syncBlacklist(const Wanted& wanted, const DeviceTask& task, DeviceRequest& 
   }
 }
 
+DueRows withoutVersion(const std::vector<std::string>& ids) {
+  DueRows rows;
+  for (const std::string& id : ids) rows.push_back({id, 0});
+  return rows;
+}
+
 // Users of one plan. Whoever lacks very many is sent the newest of them, since somebody may have lost a
 // right, then the first, and the rest when he has taken these. After a change, which must not send him all of
 // that once more, he gets the newest ones alone.
@@ -389,7 +390,7 @@ void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, std::uint3
 
   DueRows due = SyncHelper::getUpdatedRows(connection(), kind, from, version, MOST_USERS);
   bool unfinished = due.size() >= MOST_USERS && due.back().version < version;
-  const auto isAlone = [&](const auto& row) { return row.version <= plan.alone; };
+  const auto isAlone = [&](const auto& row) { return row.version < plan.alone; };
   const std::size_t mostAlone = std::clamp<std::size_t>(MOST_FRAMES / terminals.size(), 20, MOST_ALONE);
   auto alone = std::partition_point(due.begin(), due.end(), isAlone);
   if (alone - due.begin() > static_cast<std::ptrdiff_t>(mostAlone)) {  // with all of the last one's version
@@ -411,7 +412,7 @@ void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, std::uint3
   }
   sender.update({due.begin(), alone}, 1, true);
   sender.update({alone, due.end()}, ROWS_IN_A_FRAME, true);
-  sendAgain(kind, plan, sender);
+  sender.remove(withoutVersion(sender.update(withoutVersion(plan.again), 1, false)), 1, false);
   setGoals(kind, plan, terminals, unfinished ? due.back().version : version, task, request);
 }
 
@@ -459,7 +460,5 @@ void sendUsers(const std::vector<std::string>& ids, const Devices& devices, bool
   Sender sender(SyncKind::Users, devices, request);
   sender.silent = true;
   sender.overwrite = overwrite;
-  DueRows rows;
-  for (const std::string& id : ids) rows.push_back({id, 0});
-  sender.update(rows, ROWS_IN_A_FRAME, false);
+  sender.update(withoutVersion(ids), ROWS_IN_A_FRAME, false);
 }

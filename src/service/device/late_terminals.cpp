@@ -50,8 +50,12 @@ LateTerminals::Plan LateTerminals::planFor(SyncKind kind, const Taken& taken) {
     return plan;
   }
   plan.deleteAll = known.deleteAll;
-  plan.from = std::max(taken.version, known.sent);
   plan.alone = known.alone;
+  if (terminal->second.retries && kind != SyncKind::Users) {  // of rules there are few: all of them again
+    known.refused.clear();
+    known.sent.reset();
+  }
+  plan.from = std::max(taken.version, known.sent);
   if (terminal->second.retries)
     plan.again.assign(known.refused.begin(),
                       known.refused.begin() + std::min(known.refused.size(), MOST_AGAIN));
@@ -81,7 +85,7 @@ void LateTerminals::take(const DeviceRequest::PacketCode& frame, Terminal& termi
   } else if (frame.code == 1001 || frame.code == 1017) {
     kind.sent.reset();
   } else if (cargo.ids.size() > 1) {
-    kind.alone = std::max({kind.alone, cargo.last, 1u});
+    kind.alone = std::max(kind.alone, cargo.last + 1);
     kind.sent.reset();
   } else {
     for (const std::string& id : cargo.ids) {

@@ -32,8 +32,8 @@ class LateTerminals {
     bool deleteAll = false;              // first
     std::optional<std::uint32_t> taken;  // it has everything up to this version
     std::optional<std::uint32_t> from;   // or was sent it: what it refused comes again another time
-    std::uint32_t alone = 0;             // rows up to this version go each by itself
-    std::vector<std::string> again;      // refused rows whose time has come
+    std::uint32_t alone = 0;             // rows below this version go each by itself
+    std::vector<std::string> again;      // refused users whose time has come
     bool operator<(const Plan& other) const;
   };
   Plan planFor(SyncKind kind, const quorvex::database::Taken& taken);

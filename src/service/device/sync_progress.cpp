@@ -23,9 +23,11 @@ namespace {
 // The version up to which a terminal has all that it was sent. Below none: it has no more than before.
 std::int64_t reached(const SyncGoal& goal, const std::vector<DeviceRequest::PacketCode>& frames) {
   std::int64_t version = goal.version;
-  for (const auto& frame : frames)
-    if (frame.code != 0 && frame.cargo && frame.cargo->kind == goal.kind && frame.cargo->first != 0)
-      version = std::min<std::int64_t>(version, frame.cargo->first - 1);
+  for (const auto& frame : frames) {
+    if (frame.code == 0 || !frame.cargo || frame.cargo->kind != goal.kind) continue;
+    if (frame.cargo->what == Cargo::DeleteAll && frame.code == 1017) return -1;  // it will be told so again
+    if (frame.cargo->first) version = std::min(version, std::int64_t{*frame.cargo->first} - 1);
+  }
   return version;
 }
 
@@ -44,7 +46,8 @@ bool SyncProgress::note(const std::vector<DeviceRequest::Leaver>& leavers) const
     if (!SyncHelper::took(connection(), what.first, terminals, what.second)) return false;
   for (const auto& leaver : leavers)
     for (const auto& frame : leaver.frames)
-      if (frame.cargo && frame.cargo->what == Cargo::DeleteAll && frame.code != 1001 && frame.code != 1017 &&
+      if (frame.cargo && frame.cargo->what == Cargo::DeleteAll && frame.code != 1001 && frame.code != 1003 &&
+          frame.code != 1017 &&
           !SyncHelper::setEmptied(connection(), leaver.device, frame.cargo->kind, frame.code == 0))
         return false;
   return transaction.finish();
