@@ -194,6 +194,20 @@ class RandomSite : public DeviceSite {
   void changeUserGroup(const std::string& user);
   void changeCard();
   bool waitUntilAllAreUpToDate();
+  std::string whatTheyHave() {
+    quorvex::database::Statement rows(connection());
+    rows << "SELECT GROUP_CONCAT(D.DEVID || ': status ' || STA || ', settings ' || CFGDUE || ', to empty ' "
+            "|| CLNDUE || ', versions '"
+            " || IFNULL(USR, '-') || ' ' || IFNULL(ACSGR, '-') || ' ' || IFNULL(ACSLVL, '-') || ' ' || "
+            "IFNULL(DR, '-')"
+            " || ' ' || IFNULL(SCH, '-') || ' ' || IFNULL(HOLGR, '-') || ' ' || IFNULL(BLKL, '-') || ' '"
+            " || IFNULL(RMJB, '-'), '\n') FROM T_DEV D LEFT JOIN T_LSTSYNSTA S ON S.DEVID = D.DEVID WHERE "
+            "D.DEVID < 300";
+    std::string text = rows.value<std::string>() + "\nlast versions";
+    for (const auto kind : quorvex::database::syncKinds)
+      text += " " + std::to_string(quorvex::database::SyncHelper::getLastVersion(connection(), kind));
+    return text;
+  }
 
   std::string any(int count) { return std::to_string(1 + dice_(count)); }
   std::string terminal() { return std::to_string(200 + dice_(TERMINALS)); }
@@ -376,12 +390,12 @@ TEST_F(RandomSite, IsWhatEachTerminalHolds) {
     second.join();
 
     for (const auto& each : terminals) each->setMoody(false);
-    ASSERT_TRUE(waitUntilAllAreUpToDate());
+    ASSERT_TRUE(waitUntilAllAreUpToDate()) << whatTheyHave();
     std::vector<KeepingTerminal::Records> held;
     for (const auto& each : terminals) held.push_back(each->records());
     // Sent everything anew, they hold the same.
     ask(TASK_SYNC_ALL, R"({"SyncOption": {"clean": true}})");
-    ASSERT_TRUE(waitUntilAllAreUpToDate());
+    ASSERT_TRUE(waitUntilAllAreUpToDate()) << whatTheyHave();
     for (int i = 0; i < TERMINALS; ++i)
       EXPECT_EQ(difference(held[i], terminals[i]->records()), "") << 200 + i;
   }
