@@ -5,6 +5,7 @@
 #include <random>
 
 #include "device/device_site.h"
+#include "device/keeping_terminal.h"
 #include "rest/access_group_handler.h"
 #include "rest/access_level_handler.h"
 #include "rest/card_handler.h"
@@ -17,7 +18,6 @@
 #include "rest/sync_handler.h"
 #include "rest/user_group_handler.h"
 #include "rest/user_handler.h"
-#include "service/protocol/device_packet_parser.h"
 
 namespace {
 
@@ -38,115 +38,15 @@ class Dice {
   std::mt19937 engine_;
 };
 
-// Records can be read without a site behind them.
-class AnySite : public StoredData {
- public:
-  std::optional<QX2User> user(const std::string&) const override { return {}; }
-  bool deviceExists(std::uint32_t) const override { return true; }
-  bool scheduleExists(std::uint32_t) const override { return true; }
-  std::optional<int> deviceType(std::uint32_t) const override { return 1; }
-  std::string deviceTypeName(std::uint32_t) const override { return ""; }
-};
-
-// A terminal that keeps the records that it is sent, by what they are and their ids.
-class KeepingTerminal {
- public:
-  using Records = std::map<std::string, std::string>;
-
-  KeepingTerminal(std::uint32_t id, Dice& dice) : id_(id), dice_(dice), link_(options()) {}
-
-  int port() const { return link_.listenPort(); }
-  void hangUp() { link_.close(); }  // and the server dials again
-  void setMoody(bool moody) { moody_ = moody; }
-  // References to what the terminal does not have let nobody pass, and are left out.
-  Records records() const {
-    const std::lock_guard<std::mutex> lock(mutex_);
-    Records texts;
-    for (auto [id, record] : records_) {
-      keepHeld(record, "access_groups", "id", "64 ");
-      keepHeld(record, "access_levels", "id", "66 ");
-      keepHeld(record, "access_level_items", "schedule_id.id", "67 ");
-      keepHeld(record, "access_level_items", "doors..id", "80 ");
-      keepHeld(record, "holiday_schedules", "holiday_group_id.id", "68 ");
-      texts[id] = quorvex::writeJson(record, false);
-    }
-    return texts;
-  }
-
- private:
-  void keepHeld(ptree& record, const char* list, const char* id, const std::string& kind) const {
-    const auto rows = record.get_child_optional(list);
-    if (!rows) return;
-    for (auto row = rows->begin(); row != rows->end();)
-      row = records_.count(kind + row->second.get(id, "")) ? std::next(row) : rows->erase(row);
-    if (rows->empty()) record.erase(list);
-  }
-
-  TerminalSimulator::Options options() {
-    TerminalSimulator::Options options;
-    options.id = id_;
-    options.port = 0;
-    options.listen = true;
-    options.keep = false;
-    options.heard = [this](const packet_ptr& frame) { hear(frame); };
-    return options;
-  }
-
-  // On the link's thread, before it answers.
-  void hear(const packet_ptr& frame) {
-    const std::uint16_t command = frame->getUInt16(QX2_CMD);
-    if (command < QX2_CMD_SET_USER || command > QX2_CMD_DEL_DOOR) return;
-    constexpr int busy = 2;
-    enum { Refuses, Stalls, Forgets, HangsUp, IsLate };
-    const int mood = moody_ ? dice_(60) : -1;
-    link_.reply(command, mood == Refuses ? busy : 0);
-    link_.silent(command, mood == Stalls || mood == Forgets);
-    if (mood == HangsUp) link_.close();
-    if (mood == IsLate) std::this_thread::sleep_for(30ms);
-    // Who may pass also stands with each user.
-    if (mood != Refuses && mood != Stalls && command != QX2_CMD_SET_ACCESS_GROUP_MEMBERS) take(frame);
-  }
-
-  void take(const packet_ptr& frame) {
-    const std::uint16_t command = frame->getUInt16(QX2_CMD);
-    const bool deletion = command % 0x10 == 2;
-    const std::string kind = std::to_string(command / 0x10) + " ";
-    const std::lock_guard<std::mutex> lock(mutex_);
-    if (deletion && frame->getUInt16(QX2_OPTION) == 1) {
-      for (auto record = records_.begin(); record != records_.end();)
-        record = record->first.rfind(kind, 0) == 0 ? records_.erase(record) : std::next(record);
-    } else if (deletion && command != QX2_CMD_DEL_BLACK_LIST) {
-      const std::string_view payload = frame->payload();
-      const bool user = command == QX2_CMD_DEL_USER;
-      for (std::size_t at = user ? QX2PayloadHeader::SIZE : 0; at < payload.size(); at += user ? 32 : 4)
-        records_.erase(kind + (user ? readText(payload, at, 32)
-                                    : std::to_string(readNumber<std::uint32_t>(payload, at))));
-    } else {
-      const std::uint16_t get = command - command % 0x10 + 1;
-      const packet_ptr asReply = packet::createResponsePacket(packet::createCommandPacket(get, id_));
-      asReply->setUInt32(QX2_PARAM1, frame->getUInt32(QX2_PARAM1));
-      asReply->write(std::string(frame->payload()));
-      ptree found;
-      if (!DevicePacketParser(site_).parse(asReply, found)) return ADD_FAILURE() << frame->str();
-      const ptree& rows =
-          command == QX2_CMD_SET_USER ? found.get_child("UserCollection.rows") : found.get_child("rows");
-      for (const auto& [key, row] : rows) {
-        // A blocked card has no id: all of it is sent also to delete it.
-        const std::string card = row.get("card_id", "") + "/" + row.get("issue_count", "");
-        const std::string id = kind + row.get("user_id", row.get("id", card));
-        deletion ? void(records_.erase(id)) : void(records_[id] = row);
-      }
-    }
-  }
-
-  const std::uint32_t id_;
-  Dice& dice_;
-  const AnySite site_;
-  std::atomic<bool> moody_{true};
-  mutable std::mutex mutex_;  // guards records_
-  std::map<std::string, ptree> records_;
-  TerminalSimulator link_;  // last: its thread uses the others
-};
+// It listens, so that the server dials again when it has hung up.
+TerminalSimulator::Options listening(std::uint32_t id) {
+  TerminalSimulator::Options options;
+  options.id = id;
+  options.port = 0;
+  options.listen = true;
+  options.keep = false;
+  return options;
+}
 
 std::string difference(const KeepingTerminal::Records& held, const KeepingTerminal::Records& wanted) {
   std::string text;
@@ -213,6 +113,23 @@ class RandomSite : public DeviceSite {
   std::string terminal() { return std::to_string(200 + dice_(TERMINALS)); }
   std::string reader() { return std::to_string(300 + dice_(TERMINALS)); }  // on the line of any terminal
   std::string ref(const std::string& id) { return R"({"id": )" + id + "}"; }
+
+  KeepingTerminal::Reaction moody() {
+    constexpr int busy = 2;
+    switch (dice_(60)) {
+      case 0:
+        return {busy, false};
+      case 1:
+        return {0, false, false};
+      case 2:
+        return {0, true, false};
+      case 3:
+        return {0, true, true, true};
+      case 4:
+        std::this_thread::sleep_for(30ms);
+    }
+    return {};
+  }
 
   static constexpr int TERMINALS = 4;
   const unsigned seed_ = std::random_device()();
@@ -369,27 +286,27 @@ TEST_F(RandomSite, IsWhatEachTerminalHolds) {
   start(5ms);
   std::vector<std::unique_ptr<KeepingTerminal>> terminals;
   for (int i = 0; i < TERMINALS; ++i) {
-    terminals.push_back(std::make_unique<KeepingTerminal>(200 + i, dice_));
+    terminals.push_back(std::make_unique<KeepingTerminal>(listening(200 + i)));
     add({200 + i});
     sql("UPDATE T_DEV SET CNCTMD = 'S', IP = '127.0.0.1', DEVPT = " +
-        std::to_string(terminals.back()->port()) + " WHERE DEVID = " + std::to_string(200 + i));
+        std::to_string((*terminals.back())->listenPort()) + " WHERE DEVID = " + std::to_string(200 + i));
   }
   for (int round = 0; round < rounds && !HasFailure(); ++round) {
     SCOPED_TRACE("round " + std::to_string(round));
-    for (const auto& each : terminals) each->setMoody(true);
+    for (const auto& each : terminals) each->set([this](const packet_ptr&) { return moody(); });
     const auto operate = [this] {
       for (int i = 0; i < 40; ++i) changeSomething();
     };
     std::thread first(operate), second(operate);
     for (int i = 0; i < 20; ++i) {
-      if (dice_(4) == 0) terminals[dice_(TERMINALS)]->hangUp();
+      if (dice_(4) == 0) (*terminals[dice_(TERMINALS)])->close();
       ask(TASK_RESTORE_CONNECTION, "{}");  // as the system service does every minute
       std::this_thread::sleep_for(10ms);
     }
     first.join();
     second.join();
 
-    for (const auto& each : terminals) each->setMoody(false);
+    for (const auto& each : terminals) each->set(nullptr);
     ASSERT_TRUE(waitUntilAllAreUpToDate()) << whatTheyHave();
     std::vector<KeepingTerminal::Records> held;
     for (const auto& each : terminals) held.push_back(each->records());

@@ -24,9 +24,12 @@ namespace {
 std::int64_t reached(const SyncGoal& goal, const std::vector<DeviceRequest::PacketCode>& frames) {
   std::int64_t version = goal.version;
   for (const auto& frame : frames) {
-    if (frame.code == 0 || !frame.cargo || frame.cargo->kind != goal.kind) continue;
-    if (frame.cargo->what == Cargo::DeleteAll && frame.code == 1017) return -1;  // it will be told so again
-    if (frame.cargo->first) version = std::min(version, std::int64_t{*frame.cargo->first} - 1);
+    if (frame.code == 0 || !frame.cargo) continue;
+    const bool notEmptied = frame.cargo->what == Cargo::DeleteAll;  // with all doors the lost ones were to go
+    if (notEmptied && (frame.cargo->kind == goal.kind ||
+                       (frame.cargo->kind == SyncKind::Doors && goal.kind == SyncKind::RemovalJobs)))
+      return -1;
+    if (frame.cargo->kind == goal.kind && frame.cargo->first) version = std::min(version, std::int64_t{*frame.cargo->first} - 1);
   }
   return version;
 }

@@ -1,0 +1,244 @@
+#include <numeric>
+
+#include "common/configuration.h"
+#include "device/device_site.h"
+#include "device/keeping_terminal.h"
+#include "service/protocol/device_packet_builder.h"
+
+// Terminals that refuse, are silent or slow, and what others notice of it. Where the time of terminals runs
+// as it is, nobody can have waited for one that is silent: that takes a minute.
+
+namespace {
+
+using namespace std::chrono_literals;
+using Reaction = KeepingTerminal::Reaction;
+
+constexpr int REFUSED = -309, OWN_CODE = -777, BUSY = 2;
+
+class CatchingUpTest : public DeviceSite {
+ protected:
+  CatchingUpTest() {
+    add({200});
+    sql("INSERT INTO T_ACSGR (ACSGRUID, NM, LSTMOD) VALUES (1, 'Staff', 1)");
+  }
+  // From 1001 on. Each has the access group.
+  void addUsers(int count) {
+    const std::string numbers =
+        "WITH N (I) AS (VALUES (1) UNION ALL SELECT I + 1 FROM N WHERE I < " + std::to_string(count) + ") ";
+    sql(numbers +
+        "INSERT INTO T_USR (USRUID, USRID, NM, USRGRUID, LSTMOD) SELECT 1000 + I, 1000 + I, 'user ' || I, 1, "
+        "I "
+        "FROM N;" +
+        numbers + "INSERT INTO T_ACSGRUSS (USRUID, ACSGRUID) SELECT 1000 + I, 1 FROM N");
+  }
+  void change(const std::string& what, int user) {
+    sql("UPDATE T_USR SET LSTMOD = (SELECT MAX(LSTMOD) + 1 FROM T_USR), " + what +
+        " WHERE USRUID = " + std::to_string(user));
+  }
+  void remove(int user) { change("DEL = 'Y', DELUSRID = USRID, USRID = NULL", user); }
+  template <class Condition>
+  static bool within(std::chrono::seconds time, Condition condition) {
+    for (const auto end = std::chrono::steady_clock::now() + time; std::chrono::steady_clock::now() < end;) {
+      if (condition()) return true;
+      std::this_thread::sleep_for(5ms);
+    }
+    return false;
+  }
+  // As the system service does every minute.
+  template <class Condition>
+  bool inTime(Condition condition) {
+    return within(30s, [&] {
+      ask(TASK_RESTORE_CONNECTION, "{}");
+      return condition();
+    });
+  }
+  int status(int device) { return number("SELECT STA FROM T_DEV WHERE DEVID = " + std::to_string(device)); }
+  static std::string clean(int device) {
+    return R"({"SyncOption": {"clean": true}, "DeviceCollection": {"rows": [{"id": )" +
+           std::to_string(device) + "}]}}";
+  }
+
+  // Takes everything but messages with one of these users.
+  static KeepingTerminal::React refusing(const std::string& user, int result = REFUSED) {
+    return [user, result](const packet_ptr& frame) {
+      const bool his =
+          frame->getUInt16(QX2_CMD) == QX2_CMD_SET_USER && frame->payload().find(user) != std::string::npos;
+      return his ? Reaction{result, false} : Reaction();
+    };
+  }
+  static Reaction silentForUsers(const packet_ptr& frame) {
+    return {0, true, frame->getUInt16(QX2_CMD) != QX2_CMD_SET_USER};
+  }
+};
+
+TEST_F(CatchingUpTest, NobodyWaitsForASilentTerminal) {
+  add({300});
+  addUsers(12000);
+  start();
+  KeepingTerminal silent(terminal(300), silentForUsers);
+  ASSERT_TRUE(silent->next(QX2_CMD_SET_USER));
+  post(TASK_SYNC_USER, "{}");
+  KeepingTerminal healthy(terminal(200));
+  for (int i = 0; i < 5; ++i) {
+    change("NM = 'renamed'", 1001 + i);
+    post(TASK_SYNC_USER, "{}");
+    std::this_thread::sleep_for(50ms);
+  }
+  EXPECT_TRUE(within(30s, [&] { return healthy.users() == 12001; })) << healthy.users();
+  EXPECT_TRUE(waitStatus(200, 1));
+
+  // Not even when it is emptied, and was behind in something before.
+  healthy.set(refusing("1042"));
+  change("NM = 'nobody'", 1042);
+  ask(TASK_SYNC_USER, "{}");
+  healthy.set(nullptr);
+  ask(TASK_DELETE_ALL, R"({"SyncHelper": {"device": {"id": 200}, "access_control": {"user": true}}})");
+  EXPECT_TRUE(within(30s, [&] { return healthy.users() == 12001; })) << healthy.users();
+}
+
+TEST_F(CatchingUpTest, WhoIsBehindARefusedRecordIsReached) {
+  addUsers(60);
+  start();
+  KeepingTerminal terminal(DeviceSite::terminal(200), refusing("1042"));
+  EXPECT_TRUE(within(30s, [&] { return terminal.users() == 60; }))
+      << "all but that one: " << terminal.users();
+  EXPECT_EQ(status(200), 2);
+
+  sql("DELETE FROM T_ACSGRUSS WHERE USRUID = 1043");
+  change("NM = 'shut out'", 1043);
+  ask(TASK_SYNC_USER, "{}");
+  change("DSBDUSR = 'Y'", 1044);
+  ask(TASK_SYNC_USER, "{}");
+  EXPECT_NE(terminal.user("1043").find("shut out"), std::string::npos) << terminal.user("1043");
+  EXPECT_EQ(terminal.user("1043").find("access_groups"), std::string::npos) << terminal.user("1043");
+  EXPECT_NE(terminal.user("1044").find(R"("disabled":"true")"), std::string::npos) << terminal.user("1044");
+
+  EXPECT_EQ(ask(TASK_SYNC_ALL, clean(200)).substr(0, 2), "1:");
+  EXPECT_EQ(terminal.users(), 60u);
+
+  // A new user with the id of another one does not leave that one his card.
+  terminal.set(refusing("1050"));
+  remove(1050);
+  sql("INSERT INTO T_USR (USRID, NM, USRGRUID, LSTMOD) SELECT '1050', 'new', 1, MAX(LSTMOD) + 1 FROM T_USR");
+  ask(TASK_SYNC_USER, "{}");
+  EXPECT_TRUE(within(30s, [&] { return terminal.user("1050").empty(); })) << terminal.user("1050");
+}
+
+TEST_F(CatchingUpTest, WhoIsRefusedIsTriedAgain) {
+  addUsers(60);
+  start(10ms);
+  KeepingTerminal terminal(DeviceSite::terminal(200), refusing("1042"));
+  ASSERT_TRUE(within(30s, [&] { return terminal.users() == 60; }));
+  terminal.set(nullptr);
+  EXPECT_TRUE(inTime([&] { return status(200) == 1; }));
+  EXPECT_EQ(terminal.users(), 61u);
+}
+
+TEST_F(CatchingUpTest, ASlowTerminalGetsTheEnd) {
+  addUsers(900);
+  start(5ms);
+  KeepingTerminal terminal(DeviceSite::terminal(200), [](const packet_ptr& frame) {
+    if (frame->getUInt16(QX2_CMD) == QX2_CMD_SET_USER)
+      std::this_thread::sleep_for(frame->getUInt32(QX2_PARAM1) * 700us);  // 70 s for a message of 500
+    return Reaction();
+  });
+  EXPECT_TRUE(inTime([&] { return status(200) == 1; }));
+  EXPECT_EQ(terminal.users(), 901u);
+}
+
+TEST_F(CatchingUpTest, ADeletionThatIsRefusedIsNone) {
+  addUsers(3);
+  start(10ms);
+  KeepingTerminal terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(inTime([&] { return status(200) == 1; }));
+  const packet_ptr held = packet::createCommandPacket(QX2_CMD_SET_USER, 0);
+  ASSERT_TRUE(DevicePacketBuilder().build(
+      held, quorvex::parseJson(R"({"UserCollection": [{"user_id": "1002"}]})"), 0));
+  terminal.set([](const packet_ptr& frame) {
+    return frame->getUInt16(QX2_CMD) == QX2_CMD_DEL_USER ? Reaction{OWN_CODE, false} : Reaction();
+  });
+  remove(1001);  // whom it says not to have
+  EXPECT_EQ(ask(TASK_SYNC_USER, "{}").substr(0, 2), "0:");
+  EXPECT_EQ(status(200), 1);
+
+  terminal->reply(QX2_CMD_GET_USER, 0, std::string(held->payload()));
+  remove(1002);
+  EXPECT_EQ(ask(TASK_SYNC_USER, "{}").substr(0, 5), "1002:");
+  EXPECT_EQ(status(200), 2);
+  terminal.set(nullptr);
+  EXPECT_TRUE(inTime([&] { return status(200) == 1; }));
+  EXPECT_EQ(terminal.user("1002"), "");
+}
+
+TEST_F(CatchingUpTest, ATerminalThatWasBusyIsAskedAgainSoon) {
+  addUsers(3);
+  start();
+  KeepingTerminal terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(waitStatus(200, 1));
+  for (const std::uint16_t busyWith : {QX2_CMD_SET_USER, QX2_CMD_DEL_USER}) {
+    terminal.set([busyWith, times = std::make_shared<int>(0)](const packet_ptr& frame) {
+      const bool busy = frame->getUInt16(QX2_CMD) == busyWith && (*times)++ == 0;
+      return busy ? Reaction{BUSY, false} : Reaction();
+    });
+    EXPECT_EQ(ask(TASK_SYNC_ALL, clean(200)).substr(0, 2), "0:") << busyWith;
+    EXPECT_EQ(terminal.users(), 4u);
+  }
+}
+
+TEST_F(CatchingUpTest, UsersAreOwedWhereTheServerSendsNoneByItself) {
+  auto& settings = quorvex::Configuration::instance();
+  settings.setUserSyncMethod(2);
+  addUsers(3);
+  start(10ms);
+  ask(TASK_SYNC_USER, "{}");  // they came in as a file, while the terminal was away
+  {
+    KeepingTerminal terminal(DeviceSite::terminal(200), [](const packet_ptr& frame) {
+      return Reaction{0, true, true, frame->getUInt16(QX2_CMD) == QX2_CMD_DEL_USER};
+    });
+    EXPECT_TRUE(within(30s, [&] { return terminal.users() == 4; }));
+    ask(TASK_FINGERPRINT_FORMAT_CHANGED, "{}");  // which breaks its link
+    EXPECT_EQ(terminal.users(), 0u);
+  }
+  settings.setUserSyncMethod(0);
+  ASSERT_TRUE(waitFor("SELECT STA FROM T_DEV WHERE DEVID = 200", 0));
+  KeepingTerminal terminal(DeviceSite::terminal(200));
+  EXPECT_TRUE(within(30s, [&] { return terminal.users() == 4; }));
+  EXPECT_TRUE(inTime([&] { return status(200) == 1; }));
+  change("NM = 'his own affair'", 1001);
+  EXPECT_TRUE(inTime([&] { return status(200) == 1; }));
+  settings.setUserSyncMethod(1);
+}
+
+TEST_F(CatchingUpTest, ChangesSendATerminalThatIsBeingFilledNothingTwice) {
+  addUsers(20000);
+  start();
+  std::atomic<int> sent{0};
+  KeepingTerminal terminal(DeviceSite::terminal(200), [&](const packet_ptr& frame) {
+    if (frame->getUInt16(QX2_CMD) == QX2_CMD_SET_USER) sent += frame->getUInt32(QX2_PARAM1);
+    return Reaction();
+  });
+  ASSERT_TRUE(within(30s, [&] { return sent > 0; }));
+  for (int i = 0; i < 3; ++i) {
+    sql("UPDATE T_ACSGR SET NM = 'renamed', LSTMOD = LSTMOD + 1");
+    EXPECT_EQ(ask(TASK_SYNC_USER_ACCESS_GROUP, "{}").substr(0, 2), "0:");
+  }
+  EXPECT_TRUE(within(30s, [&] { return terminal.users() == 20001; }));
+  EXPECT_TRUE(waitStatus(200, 1));
+  EXPECT_LT(sent, 20001 + 1000);
+}
+
+TEST_F(CatchingUpTest, ALinkThatEndsWhileNothingCanBeReadEnds) {
+  addUsers(3);
+  start();
+  {
+    KeepingTerminal terminal(DeviceSite::terminal(200), silentForUsers);
+    ASSERT_TRUE(terminal->next(QX2_CMD_SET_USER));
+    sql("ALTER TABLE T_DEV RENAME TO ELSEWHERE");
+  }
+  std::this_thread::sleep_for(100ms);
+  sql("ALTER TABLE ELSEWHERE RENAME TO T_DEV");
+  KeepingTerminal terminal(DeviceSite::terminal(200));
+  EXPECT_TRUE(within(30s, [&] { return terminal.users() == 4; }));
+}
+
+}  // namespace
