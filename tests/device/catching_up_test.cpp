@@ -135,15 +135,15 @@ TEST_F(CatchingUpTest, WhoIsRefusedIsTriedAgain) {
 }
 
 TEST_F(CatchingUpTest, ASlowTerminalGetsTheEnd) {
-  addUsers(900);
-  start(5ms);
+  addUsers(600);
+  start(20ms);
   KeepingTerminal terminal(DeviceSite::terminal(200), [](const packet_ptr& frame) {
     if (frame->getUInt16(QX2_CMD) == QX2_CMD_SET_USER)
-      std::this_thread::sleep_for(frame->getUInt32(QX2_PARAM1) * 700us);  // 70 s for a message of 500
+      std::this_thread::sleep_for(frame->getUInt32(QX2_PARAM1) * 2800us);  // 70 s for a message of 500
     return Reaction();
   });
   EXPECT_TRUE(inTime([&] { return status(200) == 1; }));
-  EXPECT_EQ(terminal.users(), 901u);
+  EXPECT_EQ(terminal.users(), 601u);
 }
 
 TEST_F(CatchingUpTest, ADeletionThatIsRefusedIsNone) {
@@ -195,14 +195,14 @@ TEST_F(CatchingUpTest, UsersAreOwedWhereTheServerSendsNoneByItself) {
     KeepingTerminal terminal(DeviceSite::terminal(200), [](const packet_ptr& frame) {
       return Reaction{0, true, true, frame->getUInt16(QX2_CMD) == QX2_CMD_DEL_USER};
     });
-    EXPECT_TRUE(within(30s, [&] { return terminal.users() == 4; }));
+    EXPECT_TRUE(inTime([&] { return terminal.users() == 4; }));
     ask(TASK_FINGERPRINT_FORMAT_CHANGED, "{}");  // which breaks its link
-    EXPECT_EQ(terminal.users(), 0u);
+    EXPECT_TRUE(within(30s, [&] { return terminal.users() == 0; }));
   }
   settings.setUserSyncMethod(0);
   ASSERT_TRUE(waitFor("SELECT STA FROM T_DEV WHERE DEVID = 200", 0));
   KeepingTerminal terminal(DeviceSite::terminal(200));
-  EXPECT_TRUE(within(30s, [&] { return terminal.users() == 4; }));
+  EXPECT_TRUE(inTime([&] { return terminal.users() == 4; }));
   EXPECT_TRUE(inTime([&] { return status(200) == 1; }));
   change("NM = 'his own affair'", 1001);
   EXPECT_TRUE(inTime([&] { return status(200) == 1; }));
@@ -238,7 +238,7 @@ TEST_F(CatchingUpTest, ALinkThatEndsWhileNothingCanBeReadEnds) {
   std::this_thread::sleep_for(100ms);
   sql("ALTER TABLE ELSEWHERE RENAME TO T_DEV");
   KeepingTerminal terminal(DeviceSite::terminal(200));
-  EXPECT_TRUE(within(30s, [&] { return terminal.users() == 4; }));
+  EXPECT_TRUE(inTime([&] { return terminal.users() == 4; }));
 }
 
 }  // namespace

@@ -109,8 +109,8 @@ TEST_F(DeviceSyncTest, SendsAStepThatCannotBeNotedOnlyOnceAMinute) {
   };
   const auto begin = std::chrono::steady_clock::now();
   TerminalSimulator terminal(options);
-  while (portions <= 25 && std::chrono::steady_clock::now() < begin + 30s) ask(TASK_RESTORE_CONNECTION, "{}");
-  EXPECT_GT(std::chrono::steady_clock::now() - begin, 1200ms) << "the third time";
+  while (portions <= 36 && std::chrono::steady_clock::now() < begin + 30s) ask(TASK_RESTORE_CONNECTION, "{}");
+  EXPECT_GT(std::chrono::steady_clock::now() - begin, 1200ms) << "the fourth time, or the third";
 }
 
 // Else whoever is behind a user whom a terminal never takes would keep his rights there.
@@ -369,6 +369,7 @@ TEST_F(DoorDuringSyncTest, OpensAfterThePortionThatIsOnItsWay) {
   }
   ASSERT_TRUE(wait(users));
   EXPECT_EQ(users->responseCode(), 0);
+  EXPECT_TRUE(waitStatus(200, 1));
   EXPECT_GT(heard, 30);
 }
 

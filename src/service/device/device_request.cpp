@@ -136,8 +136,8 @@ packet_ptr DeviceRequest::handleReceivedPacket(const packet_ptr& part) {
   const std::lock_guard<std::mutex> lock(mutex_);
   Frame* frame = find(part);
   if (!frame || frame->done) return nullptr;
-  terminals_[frame->device].lastSign = Sending::Clock::now();
   if (broadcast) return part;
+  terminals_[frame->device].lastSign = Sending::Clock::now();
 
   packet_ptr piece;
   if (appendPart(frame->answer, part)) {
@@ -282,11 +282,16 @@ std::vector<DeviceRequest::Leaver> DeviceRequest::takeLeavers() {
   std::vector<Leaver> leavers;
   if (open_) return leavers;
   for (auto& [device, terminal] : terminals_) {
-    if (terminal.pending > 0 || std::exchange(terminal.left, true)) continue;
+    if (terminal.pending > 0 || std::exchange(terminal.leaves, true)) continue;
     Leaver& leaver = leavers.emplace_back(Leaver{device, {}, std::move(terminal.goals), terminal.unfinished});
     for (const std::size_t place : terminal.frames) leaver.frames.push_back(codeOf(frames_[place]));
   }
   return leavers;
+}
+
+void DeviceRequest::letGo(const std::vector<Leaver>& leavers) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  for (const Leaver& leaver : leavers) terminals_[leaver.device].left = true;
 }
 
 void DeviceRequest::waitFor(std::uint32_t device) {
@@ -354,9 +359,11 @@ bool DeviceRequest::finish() {
   return finished_ = true;
 }
 
-// With the lock held. What an alarm has set off is waited for by nobody: late is better than never.
+// With the lock held. What an alarm has set off is waited for by nobody, and in a fire late is better than
+// never.
 bool DeviceRequest::expires() const {
-  return task_->requester() != 0 && !frames_.empty() && isUrgent(frames_.front().command);
+  return task_->requester() != 0 && !frames_.empty() && isUrgent(frames_.front().command) &&
+         frames_.front().command != QX2_CMD_SET_FIRE_ALARM;
 }
 
 std::string DeviceRequest::str() const {

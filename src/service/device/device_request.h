@@ -134,6 +134,7 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
     bool unfinished;
   };
   std::vector<Leaver> takeLeavers();
+  void letGo(const std::vector<Leaver>& leavers);  // what they have taken is noted
   // They get the rest in other requests, and this one ends only when they have it, or with the code that
   // keeps them from it.
   void waitFor(std::uint32_t device);
@@ -174,7 +175,7 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
     std::size_t pending = 0;  // frames that are not done
     bool unfinished = false;
     bool lost = false;
-    bool left = false;
+    bool leaves = false, left = false;
     bool waitedFor = false;
     int laterCode = 0;  // of what it was sent in other requests
     Sending::Clock::time_point lastSign{};

@@ -282,7 +282,7 @@ class Sender {
   DeviceRequest& request_;
 };
 
-// Those that have the same plan. Each is sent doors of its own.
+// Those that have the same plan, unless something else sets them apart. Each is sent doors of its own.
 using Groups = std::map<std::pair<Plan, std::uint32_t>, std::vector<Taken>>;
 
 Groups groupsOf(SyncKind kind, const Wanted& wanted, const DeviceTask& task, DeviceRequest& request) {
@@ -336,16 +336,32 @@ void syncRules(SyncKind kind, const Wanted& wanted, bool members, const DeviceTa
 }
 
 // The whole list, and what has left it. When none is left a terminal forgets them all.
+// A card that was deleted stays on the list of a terminal until that has taken the record of its last holder,
+// who could pass with it again.
 void syncBlacklist(const Wanted& wanted, const DeviceTask& task, DeviceRequest& request) {
   constexpr SyncKind kind = SyncKind::Blacklist;
+  std::map<std::uint32_t, std::optional<std::uint32_t>> users;
+  for (const Taken& taken : SyncHelper::getTaken(connection(), SyncKind::Users, devicesOf(wanted.terminals)))
+    users[taken.device] = taken.version;
   const auto treeOf = [](const std::vector<BlackList>& list) {
     ptree tree;
     ptree& rows = tree.put_child("BlackListCollection", ptree());
     for (const BlackList& entry : list) entry.save(rows.push_back({"", ptree()})->second);
     return tree;
   };
+  Groups groups;
   for (const auto& [key, terminals] : groupsOf(kind, wanted, task, request)) {
+    const std::uint32_t version = key.first.taken.value_or(0);
+    const std::size_t all = CardHelper::getUnblocked(connection(), version).size();
+    for (const Taken& taken : terminals) {
+      const bool keeps = Configuration::instance().sendsUsers() && all > 0 &&
+                         CardHelper::getUnblocked(connection(), version, users[taken.device]).size() < all;
+      groups[{key.first, keeps ? taken.device : 0}].push_back(taken);
+    }
+  }
+  for (const auto& [key, terminals] : groups) {
     const Plan& plan = key.first;
+    const bool keeps = key.second != 0 && !plan.deleteAll;
     const Devices devices = devicesOf(terminals);
     const auto cargo = std::make_shared<Cargo>(Cargo{kind, Cargo::Rows, {"the blacklist"}, 0});
     const auto send = [&](std::uint16_t command, const std::vector<BlackList>& list) {
@@ -360,11 +376,14 @@ void syncBlacklist(const Wanted& wanted, const DeviceTask& task, DeviceRequest& 
     int total = 0;
     const bool any =
         send(QX2_CMD_SET_BLACK_LIST, inOnePiece(CardHelper::getBlacklists(connection(), {}, 0, 0, total)));
-    if (!plan.deleteAll && any)
+    if (keeps)
+      send(QX2_CMD_DEL_BLACK_LIST,
+           CardHelper::getUnblocked(connection(), plan.taken.value_or(0), users[devices.front()]));
+    else if (!plan.deleteAll && any)
       send(QX2_CMD_DEL_BLACK_LIST, CardHelper::getUnblocked(connection(), plan.taken.value_or(0)));
     else if (!plan.deleteAll)
       for (const std::uint32_t device : devices) pushForAll(QX2_CMD_DEL_BLACK_LIST, device, request, cargo);
-    setGoals(kind, plan, terminals, wanted.version, task, request);
+    if (!keeps) setGoals(kind, plan, terminals, wanted.version, task, request);
   }
 }
 

@@ -153,8 +153,10 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
     if (tookSome || refused.empty()) return after({});
     after(terminal.again - now);  // it is full
   } else if (answer.lacks && !refusesAny) {
-    return after(leaver.frames.empty() ? Clock::duration(minute_) : Clock::duration());
+    // Mostly that was on its way meanwhile. But nothing is sent for ever.
+    return after(++terminal.rounds < 5 ? Clock::duration() : minute_);
   }
+  terminal.rounds = 0;
   const int code = terminal.code;
   if (!terminal.late && !refusesAny) terminals_.erase(leaver.device);
   return {{}, code};

@@ -73,6 +73,7 @@ class LateTerminals {
     bool late = false;
     Clock::time_point until{};  // it is left alone
     int busy = 0;               // how often it has said so
+    int rounds = 0;             // in which it has taken all that it was sent, and lacked something still
     std::map<SyncKind, Kind> kinds;
     Clock::time_point again{};  // when what it refuses is tried again; zero: it refuses nothing
     Clock::duration pause{};

@@ -25,6 +25,7 @@ using quorvex::database::DeviceHelper;
 using quorvex::database::DueSettings;
 using quorvex::database::requireStored;
 using quorvex::database::SyncHelper;
+using quorvex::database::SyncKind;
 using quorvex::database::Transaction;
 using quorvex::database::WiegandHelper;
 
@@ -292,9 +293,13 @@ void handleOwnSettings(std::uint32_t device, const ptree& told) {
 
 // Terminals cannot use the fingerprints that they have any more.
 DeviceRequestPtr handleFingerprintFormatChanged(const DeviceTask& task) {
+  const std::vector<std::uint32_t> devices = task.links.getConnectedDevices();
+  // In this order: who has them all is owed nothing.
+  if (!devices.empty())
+    requireStored(SyncHelper::setLastVersion(connection(), SyncKind::Users, devices, std::nullopt));
   requireStored(SyncHelper::oweUsers(connection()));
   const DeviceRequestPtr request = task.newRequest();
-  for (const std::uint32_t id : task.links.getConnectedDevices()) {
+  for (const std::uint32_t id : devices) {
     const DueSettings due = getDueSettings(connection(), id);
     const auto device = DeviceHelper::getDevice(connection(), id);
     if (!device) {

@@ -29,7 +29,8 @@ std::int64_t reached(const SyncGoal& goal, const std::vector<DeviceRequest::Pack
     if (notEmptied && (frame.cargo->kind == goal.kind ||
                        (frame.cargo->kind == SyncKind::Doors && goal.kind == SyncKind::RemovalJobs)))
       return -1;
-    if (frame.cargo->kind == goal.kind && frame.cargo->first) version = std::min(version, std::int64_t{*frame.cargo->first} - 1);
+    if (frame.cargo->kind == goal.kind && frame.cargo->first)
+      version = std::min(version, std::int64_t{*frame.cargo->first} - 1);
   }
   return version;
 }
@@ -57,7 +58,7 @@ bool SyncProgress::note(const std::vector<DeviceRequest::Leaver>& leavers) const
 }
 
 void SyncProgress::left(DeviceRequest& request, const std::vector<DeviceRequest::Leaver>& leavers) {
-  if (request.records == Records::Untouched) return;
+  if (request.records == Records::Untouched) return request.letGo(leavers);
   std::vector<std::uint32_t> devices, lacking;
   for (const auto& leaver : leavers) devices.push_back(leaver.device);
   bool noted = false;
@@ -85,6 +86,7 @@ void SyncProgress::left(DeviceRequest& request, const std::vector<DeviceRequest:
     else if (!next.wait)
       requests_.endWaits(leaver.device, next.code);
   }
+  request.letGo(leavers);  // only now they are free for what comes next
   late.bringUpToDate();
   updateDeviceStatuses(links_, devices);
 }
