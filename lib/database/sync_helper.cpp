@@ -224,7 +224,7 @@ Devices SyncHelper::getDevicesToSync(Connection* connection, SyncKind kind, std:
   };
   Statement devices(connection);
   devices << "SELECT D.DEVID FROM T_DEV D LEFT JOIN T_LSTSYNSTA S ON S.DEVID = D.DEVID WHERE D.DEL = 'N'"
-             " AND D.PARENTDEVID IS NULL AND IFNULL(D.RS4MD, 'D') <> 'S' AND ("
+             " AND D.PARENTDEVID IS NULL AND ("
           << behind(kind);
   if (kind == SyncKind::Doors) devices << " OR " << behind(SyncKind::RemovalJobs);
   devices << ") ORDER BY D.DEVID";
@@ -241,7 +241,7 @@ bool SyncHelper::haveDataToSync(Connection* connection, std::uint32_t device, bo
     return rows;
   };
   Statement behind(connection);
-  behind << "SELECT 1 FROM T_DEV WHERE IFNULL(RS4MD, 'D') <> 'S' AND DEVID = " << device
+  behind << "SELECT 1 FROM T_DEV WHERE PARENTDEVID IS NULL AND DEVID = " << device
          << " AND (EXISTS (SELECT 1 FROM T_LSTSYNSTA WHERE IFNULL(BLKL, 0) < "
          << getLastVersion(connection, SyncKind::Blacklist) << " AND DEVID = " << device << ")";
   for (const SyncKind kind : {SyncKind::AccessGroups, SyncKind::AccessLevels, SyncKind::Schedules,

@@ -214,7 +214,7 @@ void syncDevices(WebRequest& request) {
   if (const auto rows = request.json().get_child_optional("DeviceCollection.rows"))
     for (const auto& [key, row] : *rows)
       if (const auto id = row.get<std::uint32_t>("id", 0))
-        (DeviceHelper::canSync(connection(), id) ? masters : slaves).push_back(id);
+        (DeviceHelper::isSlaveDevice(connection(), id) ? slaves : masters).push_back(id);
   require(!masters.empty(), 103);
   ptree parameter;
   putDevices(parameter, "DeviceCollection", masters);

@@ -190,6 +190,8 @@ TEST_F(DeviceStoreTest, ATerminalThatIsEditedBeforeItsFirstConnectionStillNeedsA
   ASSERT_EQ(
       update({1}, R"("rs485":{"mode":)" + std::to_string(shown->getValueInt(Device::_RS485_MODE)) + "}"), 1);
   EXPECT_TRUE(DeviceHelper::needToSyncDevice(con, 1));
+  ASSERT_EQ(update({1}, R"("rs485":{"mode":2})"), 1);
+  EXPECT_TRUE(DeviceHelper::needToSyncDevice(con, 1)) << "it was somebody's slave, and has no master now";
 }
 
 TEST_F(DeviceStoreTest, ListsHoldMastersWithTheirSlaves) {

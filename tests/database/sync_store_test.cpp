@@ -10,13 +10,13 @@ namespace quorvex::database {
 using Devices = SyncHelper::Devices;
 using Texts = SyncHelper::Texts;
 
-// Terminals 7 and 8, of which 7 has the slave 9.
+// Terminals 7 and 8, of which 7 has the slave 9, and 8 was a slave elsewhere.
 class SyncStoreTest : public StoreTest {
  protected:
   SyncStoreTest() {
     con->execute(
         "INSERT INTO T_DEV (DEVID, DEVTYPUID, NM, PARENTDEVID, RS4MD) VALUES (7, 1, 'A', NULL, NULL), "
-        "(8, 1, 'B', NULL, 'M'), (9, 1, 'C', 7, 'S')");
+        "(8, 1, 'B', NULL, 'S'), (9, 1, 'C', 7, 'S')");
   }
 
   void createSchedule() {
@@ -162,7 +162,7 @@ TEST_F(SyncStoreTest, TellsWhetherATerminalIsBehind) {
   const auto pending = [&](std::uint32_t device, bool withUsers = true) {
     return SyncHelper::haveDataToSync(con, device, withUsers);
   };
-  EXPECT_TRUE(pending(7)) << "the first operator";
+  EXPECT_TRUE(pending(7) && pending(8)) << "the first operator";
   EXPECT_FALSE(pending(7, false));
   createSchedule();
   EXPECT_TRUE(pending(7, false));
