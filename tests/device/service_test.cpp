@@ -232,7 +232,7 @@ TEST_F(DeviceServiceTest, ReadsALogThatBeganAnewWhileTheTerminalWasAway) {
   } terminals[] = {
       {log(3, 1700000000), 3, true},
       {log(4, 1700000000), 4, true},
-      {log(2, 1700001000), 6, true},   // emptied
+      {log(2, 1700001000), 6, false},  // emptied, or a spare's
       {log(4, 1700002000), 10, false}  // another terminal's
   };
   for (const auto& [log, stored, known] : terminals) {

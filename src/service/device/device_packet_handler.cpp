@@ -222,18 +222,28 @@ Device readSettings(const ptree& told) {
   return quorvex::data::fromJson<Device>(sound);
 }
 
+// Takes those whom the site does not know out of the terminal's operators. One of them would refuse all the
+// rest.
+std::string takeStrangers(ptree& device) {
+  std::string strangers;
+  const auto operators = device.get_child_optional("authentication.operators");
+  if (!operators) return strangers;
+  for (auto each = operators->begin(); each != operators->end();) {
+    const std::string id = each->second.get("user_id.user_id", "");
+    const bool known = UserHelper::stillExist(connection(), id);
+    if (!known) strangers += id + " ";
+    each = known ? std::next(each) : operators->erase(each);
+  }
+  return strangers;
+}
+
 // What a terminal says of itself when its link is ready is what the site knows of it from then on, but for
 // what it still has to take.
 int storeConfiguration(ptree found) {
   ptree& tree = found.get_child("Device");
   const std::uint32_t id = idOf(tree);
-  // One of them who has left would refuse all the rest.
-  if (const auto operators = tree.get_child_optional("authentication.operators"))
-    for (auto each = operators->begin(); each != operators->end();)
-      each = UserHelper::stillExist(connection(), each->second.get("user_id.user_id", ""))
-                 ? std::next(each)
-                 : operators->erase(each);
-  if (storeOwnSettings(connection(), id, readSettings(tree))) handleOwnSettings(id, tree);
+  const std::string strangers = takeStrangers(tree);
+  if (storeOwnSettings(connection(), id, readSettings(tree), strangers)) handleOwnSettings(id, tree);
   notifyConfiguration(id);
   return 0;
 }
