@@ -291,6 +291,23 @@ SyncHelper::Texts SyncHelper::getDeletedUsers(Connection* connection, std::optio
   return users.list<std::string>();
 }
 
+std::int64_t SyncHelper::getVersionOfItsUsers(Connection* connection, std::uint32_t device) {
+  Statement version(connection);
+  version << "SELECT CASE WHEN S.DEVID IS NULL AND D.UDTCNT = 0 THEN 0xFFFFFFFF ELSE IFNULL(S.USR, -1) END"
+             " FROM T_DEV D LEFT JOIN T_LSTSYNSTA S ON S.DEVID = D.DEVID WHERE D.DEVID = "
+          << device;
+  return version.value<std::int64_t>(-1);
+}
+
+SyncHelper::Texts SyncHelper::getUsersChangedSince(Connection* connection, const Texts& ids,
+                                                   std::int64_t version, bool onlyDeleted) {
+  Statement users(connection);
+  users << "SELECT DELUSRID FROM T_USR WHERE LSTMOD > " << version << " AND DELUSRID IN " << ids;
+  if (!onlyDeleted)
+    users << " UNION SELECT USRID FROM T_USR WHERE LSTMOD > " << version << " AND USRID IN " << ids;
+  return users.list<std::string>();
+}
+
 std::vector<data::UserPtr> SyncHelper::getUsers(Connection* connection, const Texts& ids) {
   const auto users = UserHelper::read(connection, UserHelper::uidsOf(connection, ids));
   for (const data::UserPtr& user : users) {

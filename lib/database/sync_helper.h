@@ -110,6 +110,12 @@ class SyncHelper {
   // At least `number`, and up to `most` who were changed together with these.
   static std::vector<DueUser> getNewestUsers(Connection* connection, std::size_t number, std::size_t most);
   static Texts getDeletedUsers(Connection* connection, std::optional<std::uint32_t> taken);
+  // What a terminal says of its users is of this version: -1 when it may be of any, and the highest when the
+  // site has never sent the terminal anything.
+  static std::int64_t getVersionOfItsUsers(Connection* connection, std::uint32_t device);
+  // Those of these ids whose users were deleted or, unless only these are wanted, changed after that version.
+  static Texts getUsersChangedSince(Connection* connection, const Texts& ids, std::int64_t version,
+                                    bool onlyDeleted);
   // As terminals need them: with the access groups of their user groups among their own.
   static std::vector<data::UserPtr> getUsers(Connection* connection, const Texts& ids);
   // Such a user as a terminal's row. Without access groups he has an empty list, which takes away those that

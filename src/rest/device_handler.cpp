@@ -256,6 +256,8 @@ void importUsers(WebRequest& request) {
   if (getParameter(request, "id") == "*") putQuery(request, parameter);
   parameter.put("Device.id", request.id);
   parameter.put("operator_id", operatorOf(request));
+  // Now: the terminal may be told more before its answer is read.
+  parameter.put("version", SyncHelper::getVersionOfItsUsers(connection(), toNumber(request.id)));
   attach(request, TASK_IMPORT_USERS_FROM_DEVICE, std::move(parameter));
 }
 

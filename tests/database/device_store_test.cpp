@@ -141,6 +141,8 @@ TEST_F(DeviceStoreTest, ADeletedDeviceGivesUpItsNameAndComesBackWithoutItsLists)
   for (const char* list : {"operation_modes", "operators", "tna_keys", "output_signals", "wiegand_in"})
     EXPECT_EQ(saved(10).find(list), std::string::npos) << list;
   EXPECT_TRUE(DeviceHelper::needToSyncDevice(con, 10));
+  EXPECT_EQ(table("SELECT * FROM T_LSTSYNSTA"), "10 - - - - - - - -")
+      << "it has been here, and may hold old users";
 }
 
 TEST_F(DeviceStoreTest, AnUpdateChangesWhatItNamesOrNothing) {

@@ -158,6 +158,29 @@ TEST_F(SyncStoreTest, UsersGoWithTheRightsOfTheirGroups) {
   EXPECT_EQ(behind(SyncKind::Users), Devices{8});
 }
 
+TEST_F(SyncStoreTest, KnowsWhatATerminalHasNotHeardOfUsers) {
+  con->execute(
+      "INSERT INTO T_USR (USRID, DELUSRID, DEL, LSTMOD) VALUES (NULL, '5', 'Y', 2), ('5', NULL, 'N', 3),"
+      " (NULL, '6', 'Y', 4), ('7', NULL, 'N', 5)");
+  const auto since = [&](std::uint32_t device, bool onlyDeleted = false) {
+    std::string ids;
+    for (const std::string& id : SyncHelper::getUsersChangedSince(
+             con, {"1", "5", "6", "7", "8"}, SyncHelper::getVersionOfItsUsers(con, device), onlyDeleted))
+      ids += id;
+    return ids;
+  };
+  con->execute("UPDATE T_DEV SET UDTCNT = 0");
+  EXPECT_EQ(since(8), "") << "it was never sent anything";
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, SyncKind::Users, {8}, 3));
+  EXPECT_EQ(since(8), "67");
+  EXPECT_EQ(since(8, true), "6");
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, SyncKind::Users, {8}, {}));
+  EXPECT_EQ(since(8), "1567") << "it may still have what it had";
+  ASSERT_TRUE(SyncHelper::resetLastSyncStatus(con, {8}));
+  con->execute("UPDATE T_DEV SET UDTCNT = 1");
+  EXPECT_EQ(since(8, true), "56");
+}
+
 TEST_F(SyncStoreTest, TellsWhetherATerminalIsBehind) {
   const auto pending = [&](std::uint32_t device, bool withUsers = true) {
     return SyncHelper::haveDataToSync(con, device, withUsers);
