@@ -105,7 +105,7 @@ bool deleteOtherSlaves(Connection* connection, const DeviceHelper::Ids& masters,
   Statement others(connection);
   others << "SELECT DEVID FROM T_DEV WHERE DEL = 'N' AND PARENTDEVID IN " << masters << " AND DEVID NOT IN "
          << kept;
-  return DeviceHelper::softDelete(connection, others.list<std::uint32_t>());
+  return DeviceHelper::removeDevices(connection, others.list<std::uint32_t>());
 }
 
 }  // namespace

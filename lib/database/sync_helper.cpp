@@ -119,8 +119,8 @@ std::vector<SyncHelper::DueUser> dueUsers(Statement& rows) {
 bool writeVersion(Connection* connection, SyncKind kind, const Devices& devices,
                   std::optional<std::uint32_t> version, bool neverLower) {
   Statement insert(connection), update(connection);
-  insert << "INSERT OR IGNORE INTO T_LSTSYNSTA (DEVID) SELECT value FROM " << devices
-         << " WHERE value NOT IN (SELECT DEVID FROM T_DEV WHERE DEL = 'Y')";
+  insert << "INSERT OR IGNORE INTO T_LSTSYNSTA (DEVID) SELECT DEVID FROM T_DEV WHERE DEL = 'N' AND DEVID IN "
+         << devices;
   update << "UPDATE T_LSTSYNSTA SET " << state(kind) << " = " << version << " WHERE DEVID IN " << devices;
   if (neverLower) update << " AND IFNULL(" << state(kind) << ", -1) < " << version;
   return insert.run() && update.run();

@@ -78,8 +78,8 @@ class SyncHelper {
   // False for those that have lost everything since. A later version that is already recorded stays.
   [[nodiscard]] static bool took(Connection* connection, SyncKind kind, const std::vector<Taken>& before,
                                  std::uint32_t version);
-  // Whatever is on its way. Without a version the devices count as never synchronised. Deleted ones are
-  // passed over. Throws 65638 without devices.
+  // Whatever is on its way. Without a version the devices count as never synchronised. Those that are not
+  // registered are passed over. Throws 65638 without devices.
   [[nodiscard]] static bool setLastVersion(Connection* connection, SyncKind kind, const Devices& devices,
                                            std::optional<std::uint32_t> version);
   // Of all when empty.

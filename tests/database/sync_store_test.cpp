@@ -80,8 +80,8 @@ TEST_F(SyncStoreTest, VersionsStartAnew) {
   ASSERT_TRUE(SyncHelper::resetLastSyncStatus(con, {7}));
   EXPECT_EQ(due(kind, 7), "3 -2 ");
   con->execute("UPDATE T_DEV SET DEL = 'Y' WHERE DEVID = 7");
-  ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {7}, 1));
-  EXPECT_EQ(table("SELECT DEVID FROM T_LSTSYNSTA"), "8") << "registered again, 7 will need all";
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {7, 99}, 1));
+  EXPECT_EQ(table("SELECT DEVID FROM T_LSTSYNSTA"), "8") << "once registered, the others will need all";
   ASSERT_TRUE(SyncHelper::resetLastSyncStatus(con, {}));
   EXPECT_EQ(table("SELECT DEVID FROM T_LSTSYNSTA"), "");
 }

@@ -226,6 +226,18 @@ TEST_F(Devices, LeaveWithTheirSlaves) {
   EXPECT_EQ(trail(), "D Device ids:{10}; D Device ids:{all}; D Device ids:{all}");
 }
 
+TEST_F(Devices, LeaveWhenTheirMasterIsGivenASlaveListWithoutThem) {
+  ASSERT_EQ(
+      send("PUT /api/devices/10", R"({"Device":{"rs485":{"channels":[{"slave_devices":[{"id":12}]}]}}})")
+          .response.errorCode(),
+      0);
+  EXPECT_EQ(valueOf("SELECT group_concat(DEVID) FROM T_DEV WHERE DEL = 'N'"), "10,12,20");
+  EXPECT_EQ(valueOf("SELECT COUNT(*) FROM T_DR WHERE INSDEVUID IS NULL"), "1");
+  EXPECT_THAT(devices->tasks,
+              testing::Contains(R"(112 {"DeviceCollection":{"total":"1","rows":[{"id":"11"}]}})"))
+      << "it takes no commands any more";
+}
+
 TEST_F(Devices, DoWhatTheyAreTold) {
   const std::string rows = R"({"DeviceCollection":{"total":"2","rows":[{"id":"10"},{"name":"x"}]}})";
   const auto actions = [](const std::string& function) {
