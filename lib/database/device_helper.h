@@ -61,10 +61,9 @@ class DeviceHelper {
   static Ids getAllParentDeviceIds(Connection* connection);  // masters only; throws 65702
 
   static bool stillExist(Connection* connection, std::uint32_t id);
+  // Slaves are served by their master. A terminal may say of itself what it was elsewhere.
   static bool isSlaveDevice(Connection* connection, std::uint32_t id);
   static std::uint32_t getParentDeviceId(Connection* connection, std::uint32_t id);  // 0 when there is none
-  // Slaves are served by their master.
-  static bool canSync(Connection* connection, std::uint32_t id);
   // Whether the device has never taken all data since it was registered.
   static bool needToSyncDevice(Connection* connection, std::uint32_t id);
   // Whether an access group lets users pass a door of one of the devices.

@@ -32,8 +32,7 @@ const Sql namedDevices{
 // Browsers expect every number, flag and code, also those that the terminal has not told yet.
 Device deviceOf(const Row& row) {
   Device device = entityOf<Device>(row);
-  // Neither master nor slave. The code for an unknown letter would, once stored, keep a terminal from its
-  // first synchronisation.
+  // Neither master nor slave.
   if (!device.isSet(Device::_RS485_MODE)) device.setValue(Device::_RS485_MODE, 0);
   for (const data::Field& field : Device::fields().rows()) {
     if ((field.rules & data::Joined) || device.isSet(field.index)) continue;
@@ -156,17 +155,9 @@ std::uint32_t DeviceHelper::getParentDeviceId(Connection* connection, std::uint3
   return master.value<std::uint32_t>();
 }
 
-bool DeviceHelper::canSync(Connection* connection, std::uint32_t id) {
-  Statement slave(connection);
-  slave << "SELECT 1 FROM T_DEV WHERE RS4MD = 'S' AND DEVID = " << id;
-  return !slave.exists();
-}
-
 bool DeviceHelper::needToSyncDevice(Connection* connection, std::uint32_t id) {
   Statement device(connection);
-  device << "SELECT 1 FROM T_DEV WHERE UDTCNT = 0 AND IFNULL(RS4MD, 'D') IN ('M', 'D')"
-            " AND PARENTDEVID IS NULL AND DEVID = "
-         << id;
+  device << "SELECT 1 FROM T_DEV WHERE UDTCNT = 0 AND PARENTDEVID IS NULL AND DEVID = " << id;
   return device.exists();
 }
 

@@ -89,10 +89,13 @@ bool enrol(Connection* connection, const Device& device) {
   deleted << "SELECT DEL FROM T_DEV WHERE DEVID = " << id;
   const std::optional<Row> row = deleted.first();
   if (!row) return columns.set("DEVID", id).insert(connection, "T_DEV");
-  if (row->get<bool>("DEL") && !clearSettings(connection, id)) return false;
+  const bool comesBack = row->get<bool>("DEL");
+  if (comesBack && !clearSettings(connection, id)) return false;
   update << "UPDATE T_DEV SET " << columns.set("DEL", std::string("N")).set("DELDT", Cell())
          << " WHERE DEVID = " << id;
-  return update.run();
+  // It may still hold users who have been deleted since.
+  return update.run() &&
+         (!comesBack || SyncHelper::setLastVersion(connection, SyncKind::Users, {id}, std::nullopt));
 }
 
 bool deleteOtherSlaves(Connection* connection, const DeviceHelper::Ids& masters, Device& device) {
@@ -102,7 +105,7 @@ bool deleteOtherSlaves(Connection* connection, const DeviceHelper::Ids& masters,
   Statement others(connection);
   others << "SELECT DEVID FROM T_DEV WHERE DEL = 'N' AND PARENTDEVID IN " << masters << " AND DEVID NOT IN "
          << kept;
-  return DeviceHelper::softDelete(connection, others.list<std::uint32_t>());
+  return DeviceHelper::removeDevices(connection, others.list<std::uint32_t>());
 }
 
 }  // namespace

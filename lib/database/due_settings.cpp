@@ -1,5 +1,7 @@
 #include "database/due_settings.h"
 
+#include <set>
+
 #include "common/logger.h"
 #include "database/device_helper.h"
 #include "database/last_error.h"
@@ -47,6 +49,36 @@ bool store(Connection* connection, std::uint32_t device, const Device& values) {
     log(Error, "SYS") << "error : " << e.what();
     return false;
   }
+}
+
+// What the terminal tells and the site has otherwise makes the block due, but only once, until it tells
+// something else: some terminals tell only those slaves that answer.
+bool addOnce(Connection* connection, const Statement& device, int block, const Sql& lastTold,
+             const std::string& told) {
+  Statement differs(connection), note(connection);
+  differs << device << " AND " << lastTold << " <> " << told;
+  note << "UPDATE T_DEV SET " << lastTold << " = " << told << " WHERE " << device;
+  return (told.empty() || addDueSettings(connection, differs, block, "")) && note.run();
+}
+
+// Called before what the terminal says of its line is stored: the site's mode and rate are those with which
+// its slaves answer.
+bool addSlaves(Connection* connection, std::uint32_t device, Device& values) {
+  if (!values.isSet(Device::_SLAVE_DEVICES)) return true;
+  std::set<std::uint32_t> told;
+  for (const data::DevicePtr& slave : values.getSlaveDevices())
+    told.insert(slave->getValueInt(Device::_DEVICE_ID));
+  const auto textOf = [](const auto& ids) {
+    std::string text;
+    for (const std::uint32_t id : ids) text += std::to_string(id) + " ";
+    return text;
+  };
+  const std::string its = textOf(told), known = textOf(DeviceHelper::getSlaveDeviceIds(connection, device));
+  Statement master(connection);  // a block without a rate cannot be sent
+  master << "DEVID = " << device << " AND (RS4BRT IS NOT NULL";
+  if (values.isSet(Device::_BAUDRATE)) master << " OR CFGSET IS NOT NULL";
+  return addOnce(connection, master << ")", Device::Rs485Block, {"TLDSLV"},
+                 its == known ? "" : its + "for " + known);
 }
 
 }  // namespace
@@ -117,9 +149,17 @@ bool removeDueSettings(Connection* connection, std::uint32_t device, std::uint32
   return update.run();
 }
 
-bool storeOwnSettings(Connection* connection, std::uint32_t device, Device values) {
+bool forgetWhatItTold(Connection* connection, std::uint32_t device) {
+  Statement update(connection);
+  return (update << "UPDATE T_DEV SET TLDSLV = '', TLDOPR = '' WHERE DEVID = " << device).run();
+}
+
+bool storeOwnSettings(Connection* connection, std::uint32_t device, Device values,
+                      const std::string& strangers) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
+  const bool tellsOperators = values.isSet(Device::_ADMIN_USERS);
+  if (!addSlaves(connection, device, values)) return false;
   const DueSettings due = getDueSettings(connection, device);
   values.reset(Device::_SLAVE_DEVICES);  // the site decides which devices it has
   for (const Field& field : Device::fields().rows())
@@ -134,9 +174,12 @@ bool storeOwnSettings(Connection* connection, std::uint32_t device, Device value
       if (!store(connection, device, alone))
         log(Warning, "SYS") << "failed to store the configuration of device " << device << ": " << field.json;
     }
-  Statement told(connection);
+  Statement told(connection), itself(connection);
   told << "UPDATE T_DEV SET CFGSET = NULL WHERE DEVID = " << device;
-  return transaction.finish(told.run());
+  itself << "DEVID = " << device;
+  return transaction.finish(
+      told.run() &&
+      (!tellsOperators || addOnce(connection, itself, Device::AuthenticationBlock, {"TLDOPR"}, strangers)));
 }
 
 }  // namespace quorvex::database

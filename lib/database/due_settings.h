@@ -41,7 +41,13 @@ std::vector<std::uint32_t> getDevicesWithDueSettings(Connection* connection,
 [[nodiscard]] bool removeDueSettings(Connection* connection, std::uint32_t device, std::uint32_t blocks,
                                      std::int64_t edits);
 
-// Stores what the terminal says of itself. Values that the site refuses are left out.
-[[nodiscard]] bool storeOwnSettings(Connection* connection, std::uint32_t device, data::Device values);
+// Stores what the terminal says of itself. Values that the site refuses are left out. Where it has other
+// slaves than the site says, or strangers, who are left out of `values`, among its operators, these settings
+// are due, once for each difference.
+[[nodiscard]] bool storeOwnSettings(Connection* connection, std::uint32_t device, data::Device values,
+                                    const std::string& strangers);
+
+// For a terminal that has lost its settings, or is another one: the same difference counts again.
+[[nodiscard]] bool forgetWhatItTold(Connection* connection, std::uint32_t device);
 
 }  // namespace quorvex::database

@@ -327,6 +327,8 @@ CREATE TABLE T_DEV (
                               -- [UDTCNT] 0 until it has taken all data once, then the number of updates
                               -- [CFGDUE] blocks of settings that it still has to take, [CFGEDT] number of
                               -- their edits, [CFGSET] fields set before it told its own settings, then NULL
+                              -- [TLDSLV, TLDOPR] what it told last of slaves and operators that the site
+                              -- has otherwise
   DEL, DELDT,
   PRDTNM, HDWVER, FWVER, KRNVER, FWREV, KRNREV,  -- product; versions of hardware, firmware and kernel
 

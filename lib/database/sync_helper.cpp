@@ -87,7 +87,7 @@ Statement above(Connection* connection, SyncKind kind, std::optional<std::uint32
 // Condition on doors: one of their readers is the terminal or hangs on its RS-485 line.
 Statement servedBy(Connection* connection, std::uint32_t device) {
   Statement line(connection), doors(connection);
-  line << "(SELECT DEVID FROM T_DEV WHERE " << device << " IN (DEVID, PARENTDEVID))";
+  line << "(SELECT DEVID FROM T_DEV WHERE DEVID = " << device << " OR PARENTDEVID = " << device << ")";
   doors << "(INSDEVUID IN " << line << " OR OUSDEVUID IN " << line << ")";
   return doors;
 }
@@ -147,11 +147,11 @@ SyncTraits::Entities entitiesOf(Connection* connection, SyncKind kind, const Syn
   return traitsOf(kind).read(connection, ids);
 }
 
-// Devices that are deleted have no versions.
+// Only registered devices have versions.
 bool addVersions(Connection* connection, const Devices& devices) {
   Statement insert(connection);
-  insert << "INSERT OR IGNORE INTO T_LSTSYNSTA (DEVID) SELECT value FROM " << devices
-         << " WHERE value NOT IN (SELECT DEVID FROM T_DEV WHERE DEL = 'Y')";
+  insert << "INSERT OR IGNORE INTO T_LSTSYNSTA (DEVID) SELECT DEVID FROM T_DEV WHERE DEL = 'N' AND DEVID IN "
+         << devices;
   return insert.run();
 }
 
@@ -273,7 +273,7 @@ Devices SyncHelper::getDevicesToSync(Connection* connection, SyncKind kind, std:
   };
   Statement devices(connection);
   devices << "SELECT D.DEVID FROM T_DEV D LEFT JOIN T_LSTSYNSTA S ON S.DEVID = D.DEVID WHERE D.DEL = 'N'"
-             " AND D.PARENTDEVID IS NULL AND IFNULL(D.RS4MD, 'D') <> 'S' AND ("
+             " AND D.PARENTDEVID IS NULL AND ("
           << behind(kind);
   if (kind == SyncKind::Doors) devices << " OR " << behind(SyncKind::RemovalJobs);
   devices << ") ORDER BY D.DEVID";
@@ -354,6 +354,23 @@ std::map<std::string, std::uint32_t> SyncHelper::getReplacedUsers(Connection* co
   std::map<std::string, std::uint32_t> replaced;
   for (const Due& row : dueRows(rows)) replaced[row.id] = row.version;
   return replaced;
+}
+
+std::int64_t SyncHelper::getVersionOfItsUsers(Connection* connection, std::uint32_t device) {
+  Statement version(connection);
+  version << "SELECT CASE WHEN S.DEVID IS NULL AND D.UDTCNT = 0 THEN 0xFFFFFFFF ELSE IFNULL(S.USR, -1) END"
+             " FROM T_DEV D LEFT JOIN T_LSTSYNSTA S ON S.DEVID = D.DEVID WHERE D.DEVID = "
+          << device;
+  return version.value<std::int64_t>(-1);
+}
+
+SyncHelper::Texts SyncHelper::getUsersChangedSince(Connection* connection, const Texts& ids,
+                                                   std::int64_t version, bool onlyDeleted) {
+  Statement users(connection);
+  users << "SELECT DELUSRID FROM T_USR WHERE LSTMOD > " << version << " AND DELUSRID IN " << ids;
+  if (!onlyDeleted)
+    users << " UNION SELECT USRID FROM T_USR WHERE LSTMOD > " << version << " AND USRID IN " << ids;
+  return users.list<std::string>();
 }
 
 std::vector<data::UserPtr> SyncHelper::getUsers(Connection* connection, const Texts& ids) {

@@ -75,8 +75,8 @@ class SyncHelper {
   // have everything up to there, and have lost nothing since; a later version that is already recorded stays.
   [[nodiscard]] static bool took(Connection* connection, SyncKind kind, const std::vector<Taken>& before,
                                  std::uint32_t version);
-  // Whatever is on its way. Without a version the devices count as never synchronised. Deleted ones are
-  // passed over. Throws 65638 without devices.
+  // Whatever is on its way. Without a version the devices count as never synchronised. Those that are not
+  // registered are passed over. Throws 65638 without devices.
   [[nodiscard]] static bool setLastVersion(Connection* connection, SyncKind kind, const Devices& devices,
                                            std::optional<std::uint32_t> version);
   // Of all when empty.
@@ -118,6 +118,12 @@ class SyncHelper {
   static DueRows getNewestUsers(Connection* connection, std::size_t number, std::size_t most);
   // Deleted users whose ids others have by now, whom terminals lack. They are overwritten there.
   static std::map<std::string, std::uint32_t> getReplacedUsers(Connection* connection, const Taken& taken);
+  // What a terminal says of its users is of this version: -1 when it may be of any, and the highest when the
+  // site has never sent the terminal anything.
+  static std::int64_t getVersionOfItsUsers(Connection* connection, std::uint32_t device);
+  // Those of these ids whose users were deleted or, unless only these are wanted, changed after that version.
+  static Texts getUsersChangedSince(Connection* connection, const Texts& ids, std::int64_t version,
+                                    bool onlyDeleted);
   // As terminals need them: with the access groups of their user groups among their own.
   static std::vector<data::UserPtr> getUsers(Connection* connection, const Texts& ids);
   // Such a user as a terminal's row. Without access groups he has an empty list, which takes away those that

@@ -418,6 +418,10 @@ const std::vector<Upgrade>& upgrades() {
         INSERT INTO sqlite_stat1 (tbl, idx, stat) VALUES
           ('T_USR', 'IX_USR_NM', '200000 200000 200000 2'),
           ('T_USR', 'IX_USR_USRID', '200000 200000 200000 1'))"},
+      {25, R"(
+        ALTER TABLE T_DEV ADD COLUMN TLDSLV TEXT NOT NULL DEFAULT '';
+        ALTER TABLE T_DEV ADD COLUMN TLDOPR TEXT NOT NULL DEFAULT '';
+        CREATE INDEX IX_USR_DELUSRID ON T_USR (DELUSRID) WHERE DELUSRID IS NOT NULL)"},
       // Terminals know cards by their numbers, whatever zeros stand before them.
       {26, R"(
         DROP INDEX IF EXISTS IX_CRD_CRDCSN;

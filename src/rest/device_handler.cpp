@@ -96,12 +96,27 @@ void reportTornDoors(WebRequest& request, const Devices& ids) {
                                    names);
 }
 
+// Slaves that a new list leaves out are deleted, and take no more commands.
+void unregisterDeleted(const Devices& slaves) {
+  Devices deleted;
+  for (const std::uint32_t id : slaves)
+    if (!DeviceHelper::stillExist(connection(), id)) deleted.push_back(id);
+  if (deleted.empty()) return;
+  ptree parameter;
+  putDevices(parameter, "DeviceCollection", deleted);
+  post(TASK_UNREGISTER_DEVICE, std::move(parameter));
+}
+
 Devices change(WebRequest& request, const Ids& named) {
   auto device = load<Device>(request, "Device", 702);
   const Devices ids = chosen(request, named, 301);
   requireRegistered(ids);
   validate(device, ids);
+  const Devices slaves = device.isSet(Device::_SLAVE_DEVICES)
+                             ? DeviceHelper::getSlaveDeviceIds(connection(), ids.front())
+                             : Devices();
   require(DeviceHelper::updateDevice(connection(), ids, device), 800);
+  unregisterDeleted(slaves);
   if (device.isSet(Device::_PARENT_DEVICE_ID)) {
     ptree parameter;
     putDevices(parameter, "DeviceCollection", ids);
@@ -109,7 +124,7 @@ Devices change(WebRequest& request, const Ids& named) {
     reportTornDoors(request, ids);
   }
   if (device.isSet(Device::_PARENT_DEVICE_ID) || device.isSet(Device::_SLAVE_DEVICES)) synchroniseDoors();
-  // What a terminal is sent depends on this. Only the device service knows whether it is there to take it.
+  // Browsers are shown the status anew. Only the device service knows whether the terminal is there.
   if (request.json().get_optional<int>("Device.rs485.mode"))
     for (const std::uint32_t id : ids) {
       ptree parameter;
@@ -214,7 +229,7 @@ void syncDevices(WebRequest& request) {
   if (const auto rows = request.json().get_child_optional("DeviceCollection.rows"))
     for (const auto& [key, row] : *rows)
       if (const auto id = row.get<std::uint32_t>("id", 0))
-        (DeviceHelper::canSync(connection(), id) ? masters : slaves).push_back(id);
+        (DeviceHelper::isSlaveDevice(connection(), id) ? slaves : masters).push_back(id);
   require(!masters.empty(), 103);
   ptree parameter;
   putDevices(parameter, "DeviceCollection", masters);
@@ -256,6 +271,8 @@ void importUsers(WebRequest& request) {
   if (getParameter(request, "id") == "*") putQuery(request, parameter);
   parameter.put("Device.id", request.id);
   parameter.put("operator_id", operatorOf(request));
+  // Now: the terminal may be told more before its answer is read.
+  parameter.put("version", SyncHelper::getVersionOfItsUsers(connection(), toNumber(request.id)));
   attach(request, TASK_IMPORT_USERS_FROM_DEVICE, std::move(parameter));
 }
 

@@ -58,16 +58,20 @@ void ServiceTask::addResult(std::uint16_t terminalCommand, const ptree& tree) {
     result_.add_child(std::string("ACInfoInDevice.") + collectionName(terminalCommand), answer);
 }
 
+void ServiceTask::appendResult(const std::string& path, const ptree& rows) {
+  ptree& list = childOf(result_, path);
+  for (const auto& [key, row] : rows) list.push_back({"", row});
+}
+
 void ServiceTask::addResultRows(const std::string& key, const ptree& tree, int total) {
   const auto added = tree.get_child_optional("rows");
   if (!added) {
     log(Warning, "SYS") << "failed to add result rows: no rows";
     return;
   }
-  ptree& target = childOf(result_, key);
-  ptree& rows = childOf(target, "rows");
-  for (const auto& row : *added) rows.push_back({"", row.second});
-  target.put("total", total != 0 ? total : static_cast<int>(rows.size()));
+  appendResult(key + ".rows", *added);
+  ptree& target = result_.get_child(key);
+  target.put("total", total != 0 ? total : static_cast<int>(target.get_child("rows").size()));
 }
 
 std::string ServiceTask::str() const {

@@ -139,6 +139,7 @@ class ServiceTask {
   // The same for what a terminal answered to a command of its protocol: each answer is kept beside the
   // earlier ones, in "ACInfoInDevice" under the name of its kind.
   void addResult(std::uint16_t terminalCommand, const quorvex::ptree& tree);
+  void appendResult(const std::string& path, const quorvex::ptree& rows);  // to the list there
   // Appends the tree's "rows" to those under the key. "total" becomes the given one, or without it their
   // number.
   void addResultRows(const std::string& key, const quorvex::ptree& tree, int total);

@@ -141,6 +141,8 @@ TEST_F(DeviceStoreTest, ADeletedDeviceGivesUpItsNameAndComesBackWithoutItsLists)
   for (const char* list : {"operation_modes", "operators", "tna_keys", "output_signals", "wiegand_in"})
     EXPECT_EQ(saved(10).find(list), std::string::npos) << list;
   EXPECT_TRUE(DeviceHelper::needToSyncDevice(con, 10));
+  EXPECT_EQ(table("SELECT * FROM T_LSTSYNSTA"), "10 - - - - - - - -")
+      << "it has been here, and may hold old users";
 }
 
 TEST_F(DeviceStoreTest, AnUpdateChangesWhatItNamesOrNothing) {
@@ -190,6 +192,8 @@ TEST_F(DeviceStoreTest, ATerminalThatIsEditedBeforeItsFirstConnectionStillNeedsA
   ASSERT_EQ(
       update({1}, R"("rs485":{"mode":)" + std::to_string(shown->getValueInt(Device::_RS485_MODE)) + "}"), 1);
   EXPECT_TRUE(DeviceHelper::needToSyncDevice(con, 1));
+  ASSERT_EQ(update({1}, R"("rs485":{"mode":2})"), 1);
+  EXPECT_TRUE(DeviceHelper::needToSyncDevice(con, 1)) << "it was somebody's slave, and has no master now";
 }
 
 TEST_F(DeviceStoreTest, ListsHoldMastersWithTheirSlaves) {

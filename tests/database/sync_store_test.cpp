@@ -9,13 +9,13 @@ namespace quorvex::database {
 
 using Devices = SyncHelper::Devices;
 
-// Terminals 7 and 8, of which 7 has the slave 9.
+// Terminals 7 and 8, of which 7 has the slave 9, and 8 was a slave elsewhere.
 class SyncStoreTest : public StoreTest {
  protected:
   SyncStoreTest() {
     con->execute(
         "INSERT INTO T_DEV (DEVID, DEVTYPUID, NM, PARENTDEVID, RS4MD) VALUES (7, 1, 'A', NULL, NULL), "
-        "(8, 1, 'B', NULL, 'M'), (9, 1, 'C', 7, 'S')");
+        "(8, 1, 'B', NULL, 'S'), (9, 1, 'C', 7, 'S')");
   }
 
   void createSchedule() {
@@ -79,8 +79,8 @@ TEST_F(SyncStoreTest, VersionsStartAnew) {
   ASSERT_TRUE(SyncHelper::resetLastSyncStatus(con, {7}));
   EXPECT_EQ(due(kind, 7), "3 -2 ");
   con->execute("UPDATE T_DEV SET DEL = 'Y' WHERE DEVID = 7");
-  ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {7}, 1));
-  EXPECT_EQ(table("SELECT DEVID FROM T_LSTSYNSTA"), "8") << "registered again, 7 will need all";
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {7, 99}, 1));
+  EXPECT_EQ(table("SELECT DEVID FROM T_LSTSYNSTA"), "8") << "once registered, the others will need all";
   ASSERT_TRUE(SyncHelper::resetLastSyncStatus(con, {}));
   EXPECT_EQ(table("SELECT DEVID FROM T_LSTSYNSTA"), "");
 }
@@ -166,11 +166,34 @@ TEST_F(SyncStoreTest, UsersGoWithTheRightsOfTheirGroups) {
   EXPECT_EQ(behind(SyncKind::Users), Devices{8});
 }
 
+TEST_F(SyncStoreTest, KnowsWhatATerminalHasNotHeardOfUsers) {
+  con->execute(
+      "INSERT INTO T_USR (USRID, DELUSRID, DEL, LSTMOD) VALUES (NULL, '5', 'Y', 2), ('5', NULL, 'N', 3),"
+      " (NULL, '6', 'Y', 4), ('7', NULL, 'N', 5)");
+  const auto since = [&](std::uint32_t device, bool onlyDeleted = false) {
+    std::string ids;
+    for (const std::string& id : SyncHelper::getUsersChangedSince(
+             con, {"1", "5", "6", "7", "8"}, SyncHelper::getVersionOfItsUsers(con, device), onlyDeleted))
+      ids += id;
+    return ids;
+  };
+  con->execute("UPDATE T_DEV SET UDTCNT = 0");
+  EXPECT_EQ(since(8), "") << "it was never sent anything";
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, SyncKind::Users, {8}, 3));
+  EXPECT_EQ(since(8), "67");
+  EXPECT_EQ(since(8, true), "6");
+  ASSERT_TRUE(SyncHelper::setLastVersion(con, SyncKind::Users, {8}, {}));
+  EXPECT_EQ(since(8), "1567") << "it may still have what it had";
+  ASSERT_TRUE(SyncHelper::resetLastSyncStatus(con, {8}));
+  con->execute("UPDATE T_DEV SET UDTCNT = 1");
+  EXPECT_EQ(since(8, true), "56");
+}
+
 TEST_F(SyncStoreTest, TellsWhetherATerminalIsBehind) {
   const auto pending = [&](std::uint32_t device, bool withUsers = true) {
     return !SyncHelper::getDevicesWithDataToSync(con, {device}, withUsers).empty();
   };
-  EXPECT_TRUE(pending(7)) << "the first operator";
+  EXPECT_TRUE(pending(7) && pending(8)) << "the first operator";
   EXPECT_FALSE(pending(7, false));
   createSchedule();
   EXPECT_TRUE(pending(7, false));

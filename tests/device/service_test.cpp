@@ -1,3 +1,4 @@
+#include "common/configuration.h"
 #include "common/crypto/encoding.h"
 #include "database/log_helper.h"
 #include "device/device_site.h"
@@ -232,7 +233,7 @@ TEST_F(DeviceServiceTest, ReadsALogThatBeganAnewWhileTheTerminalWasAway) {
   } terminals[] = {
       {log(3, 1700000000), 3, true},
       {log(4, 1700000000), 4, true},
-      {log(2, 1700001000), 6, true},   // emptied
+      {log(2, 1700001000), 6, false},  // emptied, or a spare's
       {log(4, 1700002000), 10, false}  // another terminal's
   };
   for (const auto& [log, stored, known] : terminals) {
@@ -400,7 +401,7 @@ TEST_F(DeviceServiceTest, ListsAndTakesOverTheUsersOfATerminal) {
   EXPECT_EQ(all.find("YWJj"), std::string::npos) << all;
   terminal.reply(QX2_CMD_GET_USER, 0, users);
 
-  EXPECT_EQ(ask(TASK_IMPORT_USERS_FROM_DEVICE, R"({"Device": {"id": 200}})"),
+  EXPECT_EQ(ask(TASK_IMPORT_USERS_FROM_DEVICE, R"({"Device": {"id": 200}, "version": 1})"),
             R"(0: {"UserCollection":[{"user_id":"7","name":"Ann"},{"user_id":"1","name":"Bob"}],)" +
                 response(row(200, 0), true) + "}");
   EXPECT_EQ(number("SELECT SUM(CRDUID) FROM T_USR U JOIN T_USRCRD UC ON UC.USRUID = U.USRUID"
@@ -430,13 +431,38 @@ TEST_F(DeviceServiceTest, ShowsNobodysPinAndLetsNobodyTakeOverAnAdministrator) {
   EXPECT_NE(listed.find("Mine"), std::string::npos) << listed;
   EXPECT_EQ(listed.find("\"pin\""), std::string::npos) << listed;
 
-  EXPECT_EQ(
-      ask(TASK_IMPORT_USERS_FROM_DEVICE, R"({"Device": {"id": 200}, "operator_id": "7"})").substr(0, 85),
-      R"(1: {"UserCollection":[{"user_id":"8","name":"Mine"},{"user_id":"9","name":"Mine"}],"D)");
+  EXPECT_EQ(ask(TASK_IMPORT_USERS_FROM_DEVICE, R"({"Device": {"id": 200}, "operator_id": "7", "version": 3})")
+                .substr(0, 85),
+            R"(1: {"UserCollection":[{"user_id":"8","name":"Mine"},{"user_id":"9","name":"Mine"}],"D)");
   EXPECT_EQ(number("SELECT COUNT(*) FROM T_USR WHERE NM = 'Mine' AND PIN IS NOT NULL"), 2);
   EXPECT_EQ(number("SELECT COUNT(*) FROM T_USR U JOIN T_ACSGRUSS M ON M.USRUID = U.USRUID WHERE USRID = '8'"),
             0)
       << "she has the access group only as long as her user group has it";
+}
+
+// Else whoever was deleted, or lost a card, would have his doors back everywhere.
+TEST_F(DeviceServiceTest, TakesNobodyOverFromATerminalThatDoesNotKnowWhatBecameOfHim) {
+  add({200});
+  sql("INSERT INTO T_USR (USRID, DELUSRID, DEL, NM, USRGRUID, LSTMOD) VALUES (NULL, '7', 'Y', 'Ann', 1, 5),"
+      " ('8', NULL, 'N', 'Bob', 1, 6), ('9', NULL, 'N', 'Kim', 1, 4)");
+  start();
+  TerminalSimulator terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(waitStatus(200, 1));
+  const auto takeOver = [&](const char* user, int version) {
+    terminal.reply(QX2_CMD_GET_USER, 0, usersOf(std::string(R"([{"user_id": ")") + user + R"("}])"));
+    return ask(TASK_IMPORT_USERS_FROM_DEVICE,
+               R"({"Device": {"id": 200}, "version": )" + std::to_string(version) + "}")
+               .substr(0, 2) == "0:";
+  };
+  EXPECT_FALSE(takeOver("7", 4));
+  EXPECT_FALSE(takeOver("8", 4));
+  EXPECT_TRUE(takeOver("9", 4));
+  quorvex::Configuration::instance().setUserSyncMethod(0);  // then no terminal is told of changes
+  EXPECT_FALSE(takeOver("7", 4));
+  EXPECT_TRUE(takeOver("8", 4));
+  quorvex::Configuration::instance().setUserSyncMethod(1);
+  EXPECT_EQ(number("SELECT COUNT(*) FROM T_USR WHERE USRID = '7'"), 0);
+  EXPECT_TRUE(takeOver("7", 5)) << "he is new there";
 }
 
 TEST_F(DeviceServiceTest, PassesOnWhatHappensAtTerminals) {

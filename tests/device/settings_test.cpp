@@ -70,6 +70,10 @@ class SettingsTest : public DeviceSite {
   bool waitDue(std::uint32_t blocks, int device = 200) {
     return waitFor("SELECT CFGDUE FROM T_DEV WHERE DEVID = " + std::to_string(device), blocks);
   }
+  void settle() {
+    ask(TASK_GET_CONFIG, R"({"Device": {"id": 200}})");                 // by then the first answer is there,
+    for (int i = 0; i < 2; ++i) ask(TASK_REFRESH_DEVICE_STATUS, "{}");  // then stored, and then dealt with
+  }
   void meet(const std::string& config = SettingsTest::config()) {  // so that the site knows its settings
     TerminalSimulator terminal(SettingsTest::terminal(config));
     ASSERT_TRUE(waitFor("SELECT COUNT(*) FROM T_DEV WHERE CFGSET IS NULL", 1));
@@ -106,8 +110,7 @@ TEST_F(SettingsTest, OnlyTheAnswerToTheLastEditCounts) {
   meet();
   TerminalSimulator slow(terminal());
   ASSERT_TRUE(slow.next(QX2_CMD_GET_CONFIG));
-  ask(TASK_GET_CONFIG, R"({"Device": {"id": 200}})");                 // by then the first answer is there,
-  for (int i = 0; i < 2; ++i) ask(TASK_REFRESH_DEVICE_STATUS, "{}");  // then stored, and then dealt with
+  settle();
   slow.silent(QX2_CMD_SET_CONFIG);
   edit(200, R"({"display": {"volume": 30}})");
   const packet_ptr first = slow.next(QX2_CMD_SET_CONFIG);
@@ -160,8 +163,7 @@ TEST_F(SettingsTest, ATerminalThatBreaksDownOverItsSettingsIsLeftInServiceAtLast
   }
   TerminalSimulator weak(terminal());
   ASSERT_TRUE(weak.next(QX2_CMD_GET_CONFIG));
-  ask(TASK_GET_CONFIG, R"({"Device": {"id": 200}})");                 // by then the first answer is there,
-  for (int i = 0; i < 2; ++i) ask(TASK_REFRESH_DEVICE_STATUS, "{}");  // then stored, and then dealt with
+  settle();
   EXPECT_TRUE(weak.heardNothing(QX2_CMD_SET_CONFIG));
   EXPECT_TRUE(waitFor("SELECT STA FROM T_DEV", 2));
   edit(200, R"({"card": {"byte_order": 0}})");
@@ -240,6 +242,48 @@ TEST_F(SettingsTest, AMasterThatWasAwayIsToldItsSlaves) {
   TerminalSimulator back(terminal(line));
   EXPECT_THAT(next(back), HasSubstr(R"("baudrate":"9600","slave_devices":"")"));
   EXPECT_TRUE(waitDue(0));
+}
+
+// It was registered with them before it was there, has lost its settings, or is another one.
+TEST_F(SettingsTest, AMasterThatTellsOtherSlavesIsToldTheSitesOnce) {
+  const std::string line = config(R"(, "rs485": {"mode": 1, "channels": [{"baudrate": 9600}]})");
+  add({201}, 200);
+  constexpr std::uint16_t opened = 0x1000, settingsReset = 0x4500;
+  auto options = terminal(line);
+  for (const std::uint16_t event : {opened, opened, settingsReset}) {
+    const std::uint32_t index = options.log.size() + 1;
+    options.log.push_back({index, 1700000000, 200, "", event, 0});
+    TerminalSimulator master(options);
+    ASSERT_TRUE(master.next(QX2_CMD_START_LOG_MON));
+    if (index != 2) {
+      EXPECT_THAT(next(master), HasSubstr(R"("baudrate":"9600","slave_devices":[{"id":"201")")) << index;
+    }
+    settle();
+    EXPECT_TRUE(waitDue(0));
+    EXPECT_TRUE(index != 2 || master.heardNothing(QX2_CMD_SET_CONFIG)) << "some tell only those that answer";
+    master.close();
+    ASSERT_TRUE(waitFor("SELECT MAX(STA) FROM T_DEV", 0));
+  }
+}
+
+// Else somebody who gets that id later could open the menus.
+TEST_F(SettingsTest, ATerminalIsToldOnceToForgetOperatorsWhomTheSiteDoesNotKnow) {
+  const auto options = terminal(config(
+      R"(, "authentication": {"matching_timeout": 9, "operators": [{"user_id": {"user_id": "x7"}, "level": 1},
+                                     {"user_id": {"user_id": "1"}, "level": 1}]})"));
+  for (const bool again : {false, true}) {
+    TerminalSimulator terminal(options);
+    ASSERT_TRUE(terminal.next(QX2_CMD_GET_CONFIG));
+    if (!again) {
+      EXPECT_THAT(next(terminal), AllOf(HasSubstr(R"("matching_timeout":"9")"),
+                                        HasSubstr(R"("operators":[{"user_id":{"user_id":"1"})")));
+    }
+    settle();
+    EXPECT_TRUE(waitDue(0));
+    EXPECT_TRUE(terminal.heardNothing(QX2_CMD_SET_CONFIG));
+    terminal.close();
+    ASSERT_TRUE(waitFor("SELECT STA FROM T_DEV", 0));
+  }
 }
 
 TEST_F(SettingsTest, ADeletedUserLosesTheMenusOfTerminals) {

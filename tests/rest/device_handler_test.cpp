@@ -226,6 +226,18 @@ TEST_F(Devices, LeaveWithTheirSlaves) {
   EXPECT_EQ(trail(), "D Device ids:{10}; D Device ids:{all}; D Device ids:{all}");
 }
 
+TEST_F(Devices, LeaveWhenTheirMasterIsGivenASlaveListWithoutThem) {
+  ASSERT_EQ(
+      send("PUT /api/devices/10", R"({"Device":{"rs485":{"channels":[{"slave_devices":[{"id":12}]}]}}})")
+          .response.errorCode(),
+      0);
+  EXPECT_EQ(valueOf("SELECT group_concat(DEVID) FROM T_DEV WHERE DEL = 'N'"), "10,12,20");
+  EXPECT_EQ(valueOf("SELECT COUNT(*) FROM T_DR WHERE INSDEVUID IS NULL"), "1");
+  EXPECT_THAT(devices->tasks,
+              testing::Contains(R"(112 {"DeviceCollection":{"total":"1","rows":[{"id":"11"}]}})"))
+      << "it takes no commands any more";
+}
+
 TEST_F(Devices, DoWhatTheyAreTold) {
   const std::string rows = R"({"DeviceCollection":{"total":"2","rows":[{"id":"10"},{"name":"x"}]}})";
   const auto actions = [](const std::string& function) {
@@ -295,11 +307,12 @@ TEST_F(Devices, DoWhatTheyAreTold) {
       {"DELETE /api/devices/5/users", "", 0, R"(143+ {"Query":"","Device":{"id":"5"}})"},
       {"DELETE /api/devices/5/users?id=", "", 105},
       {"PUT /api/devices/5/users", "", 102},
-      {"POST /api/devices/5/users/export", "", 0, R"(144+ {"Device":{"id":"5"},"operator_id":"1"})"},
+      {"POST /api/devices/5/users/export", "", 0,
+       R"(144+ {"Device":{"id":"5"},"operator_id":"1","version":"-1"})"},
       {"POST /api/devices/5/users/export?id=*&page=2", "", 0,
-       R"(144+ {"Query":{"page":"2"},"Device":{"id":"5"},"operator_id":"1"})"},
+       R"(144+ {"Query":{"page":"2"},"Device":{"id":"5"},"operator_id":"1","version":"-1"})"},
       {"POST /api/devices/5/users/export?id=3+7&page=2", "", 0,
-       std::string("144+ ") + some + R"("Device":{"id":"5"},"operator_id":"1"})"},
+       std::string("144+ ") + some + R"("Device":{"id":"5"},"operator_id":"1","version":"-1"})"},
       {"POST /api/devices/5/users/export?id=+", "", 105},
       {"GET /api/devices/5/users/export", "", 102},
   });

@@ -49,6 +49,7 @@ class Synchronisation : public SiteTest {
 };
 
 TEST_F(Synchronisation, KnowsTheVersionsOfTerminals) {
+  connection()->execute("INSERT INTO T_DEV (DEVID, DEVTYPUID, NM) VALUES (5, 1, 'A'), (6, 1, 'B')");
   check({
       {"GET /api/sync/getlastversion", "", 0,
        R"({"accessgroup":{"last_version":"3"},"accesslevel":{"last_version":"0"},"schedule":{"last_version":"7"},)"

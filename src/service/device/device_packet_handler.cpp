@@ -1,13 +1,16 @@
 #include "service/device/device_packet_handler.h"
 
 #include <algorithm>
+#include <set>
 
+#include "common/configuration.h"
 #include "common/logger.h"
 #include "data/card.h"
 #include "database/card_helper.h"
 #include "database/device_helper.h"
 #include "database/due_settings.h"
 #include "database/schedule_helper.h"
+#include "database/sync_helper.h"
 #include "database/transaction.h"
 #include "database/user_group_helper.h"
 #include "database/user_helper.h"
@@ -18,6 +21,7 @@
 #include "service/protocol/commands.h"
 
 using namespace quorvex::database;
+using quorvex::Configuration;
 using quorvex::ptree;
 using quorvex::data::Card;
 using quorvex::data::Device;
@@ -112,17 +116,34 @@ bool addUser(const std::string& id, const ptree& row, std::int64_t group, const 
   return true;
 }
 
-// All users of a piece, or none of them, but for those out of the operator's reach.
+// Those of whom the terminal has not heard for too long: they would get back what they have lost since, at
+// every door. If terminals are not told of changes, only who was deleted.
+std::set<std::string> changedSince(const ptree& parameter, const ptree& users) {
+  std::vector<std::string> ids;
+  for (const auto& [key, row] : users) ids.push_back(row.get("user_id", ""));
+  const auto changed = SyncHelper::getUsersChangedSince(
+      connection(), ids, parameter.get<std::int64_t>("version", -1), !Configuration::instance().sendsUsers());
+  return {changed.begin(), changed.end()};
+}
+
+// All users of a piece, or none of them, but for those who are to stay as they are.
 int importUsers(DeviceRequest& request, const ptree& found) {
   const std::string operatorId = request.task()->parameter().get("operator_id", "");
   ptree added;
   int code = 0;
   Transaction transaction(connection());
+  const std::set<std::string> outdated = changedSince(request.task()->parameter(), found);
   const std::int64_t group = UserGroupHelper::getDefaultUserGroupId(connection());
   for (const auto& [key, row] : found) {
     const std::string id = row.get("user_id", "");
     if (id.empty()) {
       log(Warning, "SYS") << "no user id";
+      continue;
+    }
+    if (outdated.count(id)) {
+      log(Warning, "SYS") << "user " << id
+                          << " has been deleted or changed since the terminal was told of him";
+      code = 1;
       continue;
     }
     try {
@@ -140,12 +161,7 @@ int importUsers(DeviceRequest& request, const ptree& found) {
     entry.put("name", row.get("name", ""));
   }
   transaction.finish();
-  request.withTask([&](ServiceTask& task) {
-    ptree result;
-    ptree& users = result.put_child("UserCollection", task.result().get_child("UserCollection", ptree()));
-    users.insert(users.end(), added.begin(), added.end());
-    task.addResult(result);
-  });
+  request.withTask([&](ServiceTask& task) { task.appendResult("UserCollection", added); });
   return code;
 }
 
@@ -230,18 +246,28 @@ Device readSettings(const ptree& told) {
   return quorvex::data::fromJson<Device>(sound);
 }
 
+// Takes those whom the site does not know out of the terminal's operators. One of them would refuse all the
+// rest.
+std::string takeStrangers(ptree& device) {
+  std::string strangers;
+  const auto operators = device.get_child_optional("authentication.operators");
+  if (!operators) return strangers;
+  for (auto each = operators->begin(); each != operators->end();) {
+    const std::string id = each->second.get("user_id.user_id", "");
+    const bool known = UserHelper::stillExist(connection(), id);
+    if (!known) strangers += id + " ";
+    each = known ? std::next(each) : operators->erase(each);
+  }
+  return strangers;
+}
+
 // What a terminal says of itself when its link is ready is what the site knows of it from then on, but for
 // what it still has to take.
 int storeConfiguration(ptree found) {
   ptree& tree = found.get_child("Device");
   const std::uint32_t id = idOf(tree);
-  // One of them who has left would refuse all the rest.
-  if (const auto operators = tree.get_child_optional("authentication.operators"))
-    for (auto each = operators->begin(); each != operators->end();)
-      each = UserHelper::stillExist(connection(), each->second.get("user_id.user_id", ""))
-                 ? std::next(each)
-                 : operators->erase(each);
-  if (storeOwnSettings(connection(), id, readSettings(tree))) handleOwnSettings(id, tree);
+  const std::string strangers = takeStrangers(tree);
+  if (storeOwnSettings(connection(), id, readSettings(tree), strangers)) handleOwnSettings(id, tree);
   notifyConfiguration(id);
   return 0;
 }

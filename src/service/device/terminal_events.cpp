@@ -3,6 +3,7 @@
 #include "common/configuration.h"
 #include "common/logger.h"
 #include "database/device_helper.h"
+#include "database/due_settings.h"
 #include "database/log_helper.h"
 #include "database/sync_helper.h"
 #include "database/transaction.h"
@@ -18,6 +19,7 @@
 using quorvex::Configuration;
 using quorvex::ptree;
 using quorvex::database::DeviceHelper;
+using quorvex::database::forgetWhatItTold;
 using quorvex::database::LogHelper;
 using quorvex::database::requireStored;
 using quorvex::database::SyncHelper;
@@ -115,27 +117,29 @@ int TerminalEvents::store(const DeviceRequest& request, const packet_ptr& answer
   // After a lost piece the later ones are lost too: the last index that is stored says where to go on.
   if (const int lost = request.packetCode(answer)) return lost;
 
-  // When the last known event was asked for and none comes, the log was emptied. When another stands in its
-  // place, this is another log.
+  // When the last known event was asked for and none comes, or another stands in its place, this is another
+  // log. An operator may have emptied it, but a spare with a shorter one looks the same.
   const std::uint32_t last = LogHelper::getLastLogIndex(connection(), device);
   const bool fromLast = last > 0 && answer->getUInt16(QX2_CMD) == QX2_CMD_GET_LOG &&
                         asksForLastEvent(request.task()->parameter());
-  if (records.empty()) {
-    log(Debug, "SYS") << "no pending event";
-    const bool emptied = fromLast && answer->getUInt16(QX2_TOTAL) == 0;
-    return emptied && LogHelper::forgetLastLogIndex(connection(), device) ? 1 : 0;
-  }
-  if (fromLast && QX2Event::read(records).logIndex <= last &&
-      !LogHelper::isStored(connection(), device, records)) {
+  if (fromLast && (records.empty() ? answer->getUInt16(QX2_TOTAL) == 0
+                                   : QX2Event::read(records).logIndex <= last &&
+                                         !LogHelper::isStored(connection(), device, records))) {
     threads_.synchronisation.post([this, device, last] { startAnew(device, last); });
     return request.task()->requester() == ServiceBase::Device ? 1002 : 1;  // the rest comes by itself
+  }
+  if (records.empty()) {
+    log(Debug, "SYS") << "no pending event";
+    return 0;
   }
 
   log(Debug, "SYS") << "log count " << count;
   const bool reset = noteReset(device, last, records);
+  if (reset) requireStored(forgetWhatItTold(connection(), device));
   if (!LogHelper::insertBulkEventLog(connection(), device, records)) return 800;
   if (reset) {  // while it was away
     refreshStatus(device);
+    postOwnTask(TASK_UPDATE_DEVICE, device);
     late_.bringUpToDate(device);
   }
   // Without progress the same events would be asked for for ever.
@@ -152,6 +156,7 @@ void TerminalEvents::startAnew(std::uint32_t device, std::uint32_t lastIndex) {
     log(Warning, "SYS") << "another event log than before, device " << device;
     quorvex::database::Transaction transaction(connection());
     if (!transaction.finish(SyncHelper::resetLastSyncStatus(connection(), {device}) &&
+                            forgetWhatItTold(connection(), device) &&
                             LogHelper::forgetLastLogIndex(connection(), device)))
       return uploadLater(device);
   } catch (...) {
@@ -159,6 +164,7 @@ void TerminalEvents::startAnew(std::uint32_t device, std::uint32_t lastIndex) {
     return uploadLater(device);
   }
   postOwnTask(TASK_UPLOAD_LOG, device);
+  postOwnTask(TASK_UPDATE_DEVICE, device);
   late_.bringUpToDate(device);
 }
 
