@@ -203,9 +203,11 @@ Operation runAction(int function) {
 
 void setFireAlarm(WebRequest& request) {
   ptree parameter;
+// Whoever tells one terminal after the other is not held up by silent ones.
   parameter.put("Device.id", request.id);
   parameter.put("activate", getParameter(request, "activate") == "true");
-  attach(request, TASK_SET_FIRE_ALARM, std::move(parameter)).setSync(false);
+  attach(request, TASK_SET_FIRE_ALARM, std::move(parameter));
+  request.patience = std::chrono::seconds(2);
 }
 
 // The task learns of slaves too, since they make its answer "partially".

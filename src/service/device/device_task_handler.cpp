@@ -162,7 +162,7 @@ const DeviceCommand commands[] = {
     {TASK_GET_DEVICE_USERS, toDevice, QX2_CMD_GET_USER, ANY_FLAG, 60, usersToList},
     {TASK_DELETE_DEVICE_USERS, toDevice, QX2_CMD_DEL_USER, 0, 60, usersToDelete},
     {TASK_IMPORT_USERS_FROM_DEVICE, toDevice, QX2_CMD_GET_USER, 0, 60, usersToImport},
-    {TASK_SET_FIRE_ALARM, toDevice, QX2_CMD_SET_FIRE_ALARM, 0, 10, fireAlarm},
+    {TASK_SET_FIRE_ALARM, toDevice, QX2_CMD_SET_FIRE_ALARM, 0, 60, fireAlarm},
     {TASK_RUN_ACTION, handleAction, QX2_CMD_RUN_ACTION, 0, 60},
     {TASK_FINGERPRINT_FORMAT_CHANGED, handleFingerprintFormatChanged, 0, 0, 60},
     {TASK_REFRESH_DEVICE_STATUS, handleRefreshStatus},
