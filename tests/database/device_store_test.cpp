@@ -227,7 +227,7 @@ TEST_F(DeviceStoreTest, ListsHoldMastersWithTheirSlaves) {
   EXPECT_EQ(DeviceHelper::getDevicesToConnect(con).size(), 3u);
   ASSERT_TRUE(DeviceHelper::deleteAllDevices(con));
   EXPECT_EQ(outcome([&] { return DeviceHelper::getAllDeviceIds(con).size(); }), 65701);
-  EXPECT_EQ(outcome([&] { return DeviceHelper::getAllParentDeviceIds(con).size(); }), 65702);
+  EXPECT_TRUE(DeviceHelper::getAllParentDeviceIds(con).empty()) << "what is sent to all then goes nowhere";
 }
 
 TEST_F(DeviceStoreTest, AnUnreachableDeviceHasNothingToSynchronise) {
