@@ -425,6 +425,7 @@ const std::vector<Upgrade>& upgrades() {
         UPDATE OR REPLACE T_RMBLKL SET BLKID = LTRIM(BLKID, '0') WHERE ISSDCNT = 0;
         -- The version of users without which a terminal must not forget the entry; NULL: it always may.
         ALTER TABLE T_RMBLKL ADD COLUMN USRMOD INTEGER)"},
+      {28, "CREATE INDEX IX_USR_DELUSRID ON T_USR (DELUSRID, DELDT) WHERE DELUSRID IS NOT NULL"},
   };
   return all;
 }
