@@ -149,9 +149,12 @@ void deleteAll(WebRequest& request) {
 void listBehind(WebRequest& request) {
   const std::string version = getParameter(request, "version");
   if (version.empty()) return;
+  const bool negative = version.front() == '-';
+  const std::int64_t number = toNumber(version.substr(negative));
   ptree reply;
   for (const SyncKind kind : kindsOf(request)) {
-    const auto devices = SyncHelper::getDevicesToSync(connection(), kind, toNumber(version));
+    // No version is below 0.
+    const auto devices = SyncHelper::getDevicesToSync(connection(), kind, negative ? 0 : number);
     const auto save = [](std::uint32_t id, ptree& row) { row.put("device_id", id); };
     ptree& collection = reply.put_child("DeviceCollectionFor" + std::string(traitsOf(kind).name), ptree());
     collection.put("total", devices.size());

@@ -127,6 +127,8 @@ TEST_F(Synchronisation, ShowsWhatTerminalsLack) {
   check({
       {"GET /api/sync/getdevices", "", 0},
       {"GET /api/sync/getdevices?version=x", "", 1000},
+      {"GET /api/sync/getdevices?version=-1&item=schedule", "", 0,
+       R"({"DeviceCollectionForSchedule":{"total":"1","devices":[{"device_id":"6"}]}})"},
       {"POST /api/sync/getdevices?version=1", "", 103},
       {"GET /api/sync/getdevices?version=7&item=schedule", "", 0,
        R"({"DeviceCollectionForSchedule":{"total":"1","devices":[{"device_id":"6"}]}})"},
