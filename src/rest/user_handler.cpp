@@ -199,11 +199,18 @@ ptree withUsers(const WebRequest& request) {
   return parameter;
 }
 
+// user_20260102_030405.csv, and for others in the same second user_20260102_030405_2.csv and so on.
 std::string newCsvName() {
+  static std::mutex mutex;  // guards the last one
+  static std::string last;
+  static int count = 0;
   std::string now = DateTimeUtil::getCurrentTimeString();  // 2026-01-02 03:04:05
   now.erase(std::remove_if(now.begin(), now.end(), ::ispunct), now.end());
   std::replace(now.begin(), now.end(), ' ', '_');
-  return "user_" + now + ".csv";
+  const std::lock_guard<std::mutex> lock(mutex);
+  count = now == last ? count + 1 : 1;
+  last = now;
+  return "user_" + now + (count > 1 ? "_" + std::to_string(count) : "") + ".csv";
 }
 
 void exportCsv(WebRequest& request) {

@@ -278,8 +278,13 @@ TEST_F(Users, GoToFilesAndTerminalsAndComeFromThere) {
   const WebRequest request = send("POST /api/users/csv_export?id=5",
                                   R"({"CsvOption": {"columns": [{"json_column_name": "name"}]}})");
   EXPECT_EQ(request.task->parameter().get_child("columns").size(), 1u);
-  EXPECT_THAT(request.task->parameter().get("csv_filename", ""),
-              testing::MatchesRegex("user_20[0-9]{6}_[0-9]{6}\\.csv"));
+  std::set<std::string> names;
+  for (int i = 0; i < 3; ++i) {
+    const auto name = send("POST /api/users/csv_export?id=5").task->parameter().get("csv_filename", "");
+    EXPECT_THAT(name, testing::MatchesRegex("user_20[0-9]{6}_[0-9]{6}(_[0-9]+)?\\.csv"));
+    names.insert(name);
+  }
+  EXPECT_EQ(names.size(), 3u);
 }
 
 }  // namespace
