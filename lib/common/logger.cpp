@@ -16,6 +16,7 @@
 #include <boost/log/support/date_time.hpp>
 #include <boost/make_shared.hpp>
 #include <cstdlib>
+#include <ctime>
 #include <iostream>
 #include <map>
 #include <mutex>
@@ -90,7 +91,20 @@ Sink consoleSink(const Filter& filter) {
   return makeSink(backend, filter);
 }
 
-// A new file each day, and whenever one is full. A restart goes on with those of the day.
+// The file with which a restart goes on. It ends before 10 MB, since a line that does not fit begins the
+// next.
+bool isFirstOfDayFull() {
+  const std::time_t now = std::time(nullptr);
+  std::tm local{};
+  char name[64];
+  std::strftime(name, sizeof name, "logs/quorvex_%Y-%m-%d_0.log", localtime_r(&now, &local));
+  struct stat file {};
+  constexpr std::uintmax_t longLine = 100'000;
+  return stat(name, &file) == 0 && file.st_size + longLine > fullFile;
+}
+
+// A new file each day, and whenever one is full. A restart goes on with the first of the day or, when that is
+// full, behind the last one.
 Sink fileSink(const Filter& filter) {
   mkdir("logs", 0700);  // the files tell of people; should it fail, the first line will say so
   auto backend = boost::make_shared<sinks::text_file_backend>(
@@ -102,7 +116,7 @@ Sink fileSink(const Filter& filter) {
     // Old files go when one is full or the day ends, so there must be room for the one that is written.
     backend->set_file_collector(
         sinks::file::make_collector(keywords::target = "logs", keywords::max_size = allFiles - fullFile));
-    backend->scan_for_files(sinks::file::scan_matching, false);
+    backend->scan_for_files(sinks::file::scan_matching, isFirstOfDayFull());
   } catch (const std::exception& e) {  // the doors need no log
     log(Warning, "SYS") << "old log files stay: " << e.what();
   }

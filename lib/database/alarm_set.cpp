@@ -1,3 +1,4 @@
+#include "common/logger.h"
 #include "data/date_time_util.h"
 #include "data/device.h"
 #include "data/door.h"
@@ -75,6 +76,21 @@ bool writeTrigger(Connection* connection, std::int64_t id, AlarmSet& set, std::i
   return kind == before || replaceObjects(connection, id, {});
 }
 
+bool hasSchedule(Connection* connection, std::int64_t id) {
+  return ScheduleHelper::isPredefined(id) || ScheduleHelper::stillExist(connection, id);
+}
+
+// Without them the alarm would be silent.
+bool namesWhatIsThere(Connection* connection, AlarmSet& set) {
+  if (!hasSchedule(connection, set.getValueInt(AlarmSet::_SCHUID)))
+    return LastError::refuse("There is no such schedule.");
+  const std::int64_t signal = set.getAlarmAction().getValueInt(AlarmAction::_OUPSIGUID);
+  if (signal != 0 &&
+      !AlarmSettings<data::OutputSignal>::one(connection, signal).isSet(data::OutputSignal::_ID))
+    return LastError::refuse("There is no such output signal.");
+  return true;
+}
+
 // Fills the parts that an action has chosen, as far as they still exist.
 void readActions(Connection* connection, const Ids& ids, const EntitiesById<AlarmSet>& sets,
                  unsigned details) {
@@ -143,6 +159,7 @@ bool AlarmHelper::insertAlarmSet(Connection* connection, AlarmSet& set) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
   set.reset(AlarmSet::_ID);
+  if (!namesWhatIsThere(connection, set)) return false;
   if (!insertAction(connection, set) || !Columns(set).insert(connection, "T_ALMSET")) return false;
   set.setValue(AlarmSet::_ID, lastInsertId(connection));
   return transaction.finish(writeTrigger(connection, set.getValueInt(AlarmSet::_ID), set, 0));
@@ -158,6 +175,7 @@ bool AlarmHelper::updateAlarmSet(Connection* connection, AlarmSet set) {
         << id;
   const std::optional<Row> stored = query.first();
   if (!stored) return true;
+  if (!namesWhatIsThere(connection, set)) return false;
   if (set.isSet(AlarmSet::_ALMACTUID)) {
     const auto action = stored->get<std::int64_t>("ALMUID");
     if (!(action ? updateAction(connection, set, action) : insertAction(connection, set))) return false;
@@ -227,10 +245,13 @@ Ids AlarmHelper::getTriggeredAlarmSets(Connection* connection, std::uint32_t dev
         << LogHelper::getDoorsOfDevice(connection, device) << ") ORDER BY ALMSETUID";
   const ptime now = DateTimeUtil::fromSimpleString(DateTimeUtil::getCurrentTimeString());
   Ids ids;
-  for (const Row& row : found.rows())
-    if (row.isNull("SCHUID") ||
-        ScheduleHelper::isIncludedSchedule(connection, now, row.get<std::int64_t>("SCHUID")))
-      ids.push_back(row.get<std::int64_t>("ALMSETUID"));
+  for (const Row& row : found.rows()) {
+    const auto id = row.get<std::int64_t>("ALMSETUID"), schedule = row.get<std::int64_t>("SCHUID");
+    if (row.isNull("SCHUID") || ScheduleHelper::isIncludedSchedule(connection, now, schedule))
+      ids.push_back(id);
+    else if (!hasSchedule(connection, schedule))
+      log(Warning, "SYS") << "alarm set " << id << " is passed over: its schedule has been deleted";
+  }
   return ids;
 }
 

@@ -115,6 +115,16 @@ bool CardHelper::isExistCard(Connection* connection, Card& card) {
   return id != 0;
 }
 
+bool CardHelper::canDeleteAny(Connection* connection, const Ids& ids, const std::string& operatorId) {
+  Statement holders(connection), free(connection);
+  holders << "SELECT USRID FROM T_USR WHERE USRUID IN (SELECT USRUID FROM T_USRCRD WHERE CRDUID IN " << ids
+          << ")";
+  free << "SELECT 1 FROM T_CRD WHERE CRDUID NOT IN (SELECT CRDUID FROM T_USRCRD) AND CRDUID IN " << ids;
+  const std::vector<std::string> people = holders.list<std::string>();
+  return people.empty() || free.exists() ||
+         !UserHelper::getEditableUserIds(connection, people, operatorId).empty();
+}
+
 bool CardHelper::deleteCards(Connection* connection, const Ids& ids, const std::string& operatorId) {
   return deleteWhere(connection, Statement(connection) << "CRDUID IN " << ids, operatorId);
 }

@@ -125,13 +125,13 @@ bool DeviceGroupHelper::create(Connection* connection, DeviceGroup& group) {
 bool DeviceGroupHelper::update(Connection* connection, const Ids& ids, DeviceGroup values) {
   const LastErrorHelper errors;
   if (ids.empty()) return false;
+  Transaction transaction(connection);
   const std::int64_t parent = values.getValueInt(DeviceGroup::_PARENT_ID);
   if (parent && !stillExist(connection, parent)) return LastError::refuse("There is no such parent group.");
   if (!parent) values.reset(DeviceGroup::_PARENT_ID);
   values.reset(DeviceGroup::_ID);
   values.reset(DeviceGroup::_DEPTH);
 
-  Transaction transaction(connection);
   const Columns columns(values);
   Statement update(connection);
   update << "UPDATE T_DEVGR SET " << columns << " WHERE DEVGRUID IN " << ids;

@@ -57,8 +57,8 @@ class DeviceHelper {
   static Devices getDevicesToConnect(Connection* connection);  // with their addresses
   static Devices getSlaveDevices(Connection* connection, std::uint32_t master);
   static Ids getSlaveDeviceIds(Connection* connection, std::uint32_t master);
-  static Ids getAllDeviceIds(Connection* connection);        // throws 65701 when there is none
-  static Ids getAllParentDeviceIds(Connection* connection);  // masters only; throws 65702
+  static Ids getAllDeviceIds(Connection* connection);  // throws 65701 when there is none
+  static Ids getAllParentDeviceIds(Connection* connection);
 
   static bool stillExist(Connection* connection, std::uint32_t id);
   // Slaves are served by their master. A terminal may say of itself what it was elsewhere.

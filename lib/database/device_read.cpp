@@ -20,7 +20,7 @@ const Sql deviceSummaries{
 
 namespace {
 
-constexpr int unknownOrder = 65638, noDevice = 65701, noMaster = 65702;
+constexpr int unknownOrder = 65638, noDevice = 65701;
 
 // Live devices with the names of what they refer to. A slave is in the group of its master.
 const Sql namedDevices{
@@ -73,14 +73,6 @@ Statement findDevices(Connection* connection, const DeviceHelper::Terms& terms, 
   return found;
 }
 
-DeviceHelper::Ids idsOf(Connection* connection, const char* condition, int none) {
-  Statement devices(connection);
-  devices << "SELECT DEVID FROM T_DEV WHERE DEL = 'N'" << Sql{condition} << " ORDER BY DEVID";
-  const auto ids = devices.list<std::uint32_t>();
-  if (ids.empty()) throw DatabaseException(none);
-  return ids;
-}
-
 }  // namespace
 
 DevicePtr DeviceHelper::getDevice(Connection* connection, std::uint32_t id) {
@@ -122,11 +114,16 @@ DeviceHelper::Ids DeviceHelper::getSlaveDeviceIds(Connection* connection, std::u
 }
 
 DeviceHelper::Ids DeviceHelper::getAllDeviceIds(Connection* connection) {
-  return idsOf(connection, "", noDevice);
+  const Ids ids = (Statement(connection) << "SELECT DEVID FROM T_DEV WHERE DEL = 'N' ORDER BY DEVID")
+                      .list<std::uint32_t>();
+  if (ids.empty()) throw DatabaseException(noDevice);
+  return ids;
 }
 
 DeviceHelper::Ids DeviceHelper::getAllParentDeviceIds(Connection* connection) {
-  return idsOf(connection, " AND PARENTDEVID IS NULL", noMaster);
+  Statement masters(connection);
+  masters << "SELECT DEVID FROM T_DEV WHERE DEL = 'N' AND PARENTDEVID IS NULL ORDER BY DEVID";
+  return masters.list<std::uint32_t>();
 }
 
 std::map<std::uint32_t, int> DeviceHelper::getDeviceStatuses(Connection* connection) {

@@ -2,6 +2,7 @@
 
 #include "data/date_time_util.h"
 #include "data/device_setting.h"
+#include "database/device_group_helper.h"
 #include "database/device_helper.h"
 #include "database/device_settings.h"
 #include "database/door_helper.h"
@@ -52,6 +53,12 @@ bool canHang(Connection* connection, const DeviceHelper::Ids& devices, std::uint
          !slaves.exists();
 }
 
+// Deleted groups keep their rows.
+bool groupExists(Connection* connection, const Device& device) {
+  const std::int64_t group = device.getValueInt(Device::_DEVICE_GROUP_ID);
+  return !group || DeviceGroupHelper::stillExist(connection, group);
+}
+
 bool operatorsExist(Connection* connection, Device& device) {
   for (const data::DeviceOperatorPtr& each : device.getAdminUsers())
     if (!UserHelper::stillExist(connection, each->getUserId().getValueString(data::User::_USER_ID)))
@@ -82,7 +89,7 @@ bool changeMaster(Connection* connection, const DeviceHelper::Ids& devices, std:
 bool enrol(Connection* connection, const Device& device) {
   const std::uint32_t id = device.getValueInt(Device::_DEVICE_ID);
   const std::uint32_t master = device.getValueInt(Device::_PARENT_DEVICE_ID);
-  if (!id || (master && !canHang(connection, {id}, master))) return false;
+  if (!id || (master && !canHang(connection, {id}, master)) || !groupExists(connection, device)) return false;
   if (!freeName(connection, device, id) || !changeMaster(connection, {id}, master)) return false;
   Columns columns = columnsOf(device);
   Statement deleted(connection), update(connection);
@@ -143,6 +150,7 @@ bool DeviceHelper::updateDevice(Connection* connection, const Ids& ids, Device v
   Transaction transaction(connection);
   const std::uint32_t master = values.getValueInt(Device::_PARENT_DEVICE_ID);
   if (master && !canHang(connection, ids, master)) return LastError::refuse("A slave can not be a master.");
+  if (!groupExists(connection, values)) return LastError::refuse("There is no such device group.");
   if (!operatorsExist(connection, values)) return false;
   if (!freeName(connection, values, ids.front())) return LastError::refuse("Device name is duplicated.");
   for (const std::uint32_t id : ids)
@@ -150,8 +158,11 @@ bool DeviceHelper::updateDevice(Connection* connection, const Ids& ids, Device v
   if (values.isSet(Device::_PARENT_DEVICE_ID) && !changeMaster(connection, ids, master)) return false;
   Statement update(connection);
   // The count leaves 0 only when the device has taken all data.
-  update << "UPDATE T_DEV SET " << columnsOf(values).set("UDTCNT", Sql{"UDTCNT + (UDTCNT > 0)"})
-         << " WHERE DEVID IN " << ids;
+  Columns columns = columnsOf(values).set("UDTCNT", Sql{"UDTCNT + (UDTCNT > 0)"});
+  // Slaves have no group of their own.
+  if (values.isSet(Device::_PARENT_DEVICE_ID) && !master && !values.getValueInt(Device::_DEVICE_GROUP_ID))
+    columns.set("DEVGRUID", Sql{"IFNULL(DEVGRUID, 1)"});
+  update << "UPDATE T_DEV SET " << columns << " WHERE DEVID IN " << ids;
   if (!update.run()) return false;
   if (values.isSet(Device::_SLAVE_DEVICES) && !deleteOtherSlaves(connection, ids, values)) return false;
   if (several) values.reset(Device::_TRIGGER_ACTIONS);

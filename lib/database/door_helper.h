@@ -56,8 +56,8 @@ class DoorHelper {
   [[nodiscard]] static bool updateDoorStatus(Connection* connection, std::int64_t id, int set, int clear = 0);
 
   // The terminals that serve the doors: the master of the RS-485 line of their entry and exit devices, or the
-  // device itself. A door with none or several is left out, or throws 65644 when it is the only one asked
-  // for.
+  // device itself. A door with none or several, or a deleted one, is left out, or throws 65644 when it is the
+  // only one asked for.
   static std::map<std::int64_t, std::uint32_t> getMasterDevices(Connection* connection, const Ids& ids);
   static std::uint32_t getMasterDeviceOnDoor(Connection* connection, std::int64_t id);
 };

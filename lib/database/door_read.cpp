@@ -128,7 +128,8 @@ std::map<std::int64_t, std::uint32_t> DoorHelper::getMasterDevices(Connection* c
   std::map<std::int64_t, std::uint32_t> masters;
   Statement rows(connection);
   rows << "SELECT R.DRUID, MIN(M.DEVID) FROM T_DR R JOIN T_DEV D ON D.DEVID IN (R.INSDEVUID, R.OUSDEVUID)"
-          " JOIN T_DEV M ON M.DEVID = IFNULL(D.PARENTDEVID, D.DEVID) AND M.DEL = 'N' WHERE R.DRUID IN "
+          " JOIN T_DEV M ON M.DEVID = IFNULL(D.PARENTDEVID, D.DEVID) AND M.DEL = 'N' WHERE R.DEL = 'N' AND "
+          "R.DRUID IN "
        << ids << " GROUP BY R.DRUID HAVING COUNT(DISTINCT M.DEVID) = 1";
   rows.each([&](const Row& row) { masters[row.get<std::int64_t>(0)] = row.get<std::uint32_t>(1); });
   return masters;

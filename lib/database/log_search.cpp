@@ -104,6 +104,12 @@ Search searchOf(Connection* connection, const Query& query) {
   return search;
 }
 
+// Whether whoever has the id now had it at that time, too, and not somebody who has left since.
+Sql isSameUser(const std::string& id, const std::string& seconds) {
+  return {" NOT EXISTS (SELECT 1 FROM T_USR F WHERE F.DELUSRID = " + id +
+          " AND strftime('%s', F.DELDT, 'utc') + 0 >= " + seconds + ")"};
+}
+
 // The users are looked up once and not for each month, since there may be many.
 void addTerm(Search& search, const std::string& term) {
   Statement users(search.connection);
@@ -111,7 +117,8 @@ void addTerm(Search& search, const std::string& term) {
            " WHERE U.USRID IS NOT NULL AND (U.NM LIKE "
         << term << " ESCAPE '/' OR G.NM LIKE " << term << " ESCAPE '/')";
   search.add() << "(DEVUID IN (SELECT DEVID FROM T_DEV WHERE NM LIKE " << term << " ESCAPE '/') OR USRID IN "
-               << users.list<std::string>() << " OR EVT IN (SELECT EVT FROM T_EVTTYP WHERE NM LIKE " << term
+               << users.list<std::string>() << " AND" << isSameUser("P.USRID", "P.DEVDT")
+               << " OR EVT IN (SELECT EVT FROM T_EVTTYP WHERE NM LIKE " << term
                << " ESCAPE '/') OR DRUID IN (SELECT DRUID FROM T_DR WHERE NM LIKE " << term
                << " ESCAPE '/') OR ZNUID IN (SELECT ZNUID FROM T_ZN WHERE NM LIKE " << term
                << " ESCAPE '/'))";
@@ -156,9 +163,11 @@ const Source alerts{
                    " G.NM AS UGRNM, R.NM AS DRNM, Z.NM AS ZNNM, K.NM AS ACKUSRNM FROM "
                 << alertsOf(month) << " A CROSS JOIN " << eventsOf(month)
                 << " L ON L.EVTLGUID = A.EVTLGUID LEFT JOIN T_DEV D ON D.DEVID = L.DEVUID"
-                   " LEFT JOIN T_EVTTYP E ON E.EVT = L.EVT LEFT JOIN T_USR U ON U.USRID = L.USRID"
-                   " LEFT JOIN T_USRGR G ON G.USRGRUID = U.USRGRUID LEFT JOIN T_DR R ON R.DRUID = L.DRUID"
-                   " LEFT JOIN T_ZN Z ON Z.ZNUID = L.ZNUID LEFT JOIN T_USR K ON K.USRID = A.ACKUSRID";
+                   " LEFT JOIN T_EVTTYP E ON E.EVT = L.EVT LEFT JOIN T_USR U ON U.USRID = L.USRID AND"
+                << isSameUser("L.USRID", "L.DEVDT")
+                << " LEFT JOIN T_USRGR G ON G.USRGRUID = U.USRGRUID LEFT JOIN T_DR R ON R.DRUID = L.DRUID"
+                   " LEFT JOIN T_ZN Z ON Z.ZNUID = L.ZNUID LEFT JOIN T_USR K ON K.USRID = A.ACKUSRID AND"
+                << isSameUser("A.ACKUSRID", "strftime('%s', A.ACKDT) + 0");
     },
     [](Statement& statement, const LogTableIdx& month) {
       statement << "SELECT COUNT(*) FROM " << alertsOf(month);
@@ -264,7 +273,8 @@ std::vector<LogEventPtr> readEvents(Connection* connection, const Places& places
   rows << "SELECT P.*, D.NM AS DEVNM, E.NM AS EVTNM, U.NM AS USRNM, G.USRGRUID, G.NM AS UGRNM FROM ("
        << rowsAt(connection, events, places)
        << ") P LEFT JOIN T_DEV D ON D.DEVID = P.DEVUID LEFT JOIN T_EVTTYP E ON E.EVT = P.EVT"
-          " LEFT JOIN T_USR U ON U.USRID = P.USRID LEFT JOIN T_USRGR G ON G.USRGRUID = U.USRGRUID";
+          " LEFT JOIN T_USR U ON U.USRID = P.USRID AND"
+       << isSameUser("P.USRID", "P.DEVDT") << " LEFT JOIN T_USRGR G ON G.USRGRUID = U.USRGRUID";
   return EntitiesById<LogEvent>("PLACE", rows).inOrder(places);
 }
 

@@ -420,8 +420,7 @@ const std::vector<Upgrade>& upgrades() {
           ('T_USR', 'IX_USR_USRID', '200000 200000 200000 1'))"},
       {25, R"(
         ALTER TABLE T_DEV ADD COLUMN TLDSLV TEXT NOT NULL DEFAULT '';
-        ALTER TABLE T_DEV ADD COLUMN TLDOPR TEXT NOT NULL DEFAULT '';
-        CREATE INDEX IX_USR_DELUSRID ON T_USR (DELUSRID) WHERE DELUSRID IS NOT NULL)"},
+        ALTER TABLE T_DEV ADD COLUMN TLDOPR TEXT NOT NULL DEFAULT '')"},
       // Terminals know cards by their numbers, whatever zeros stand before them.
       {26, R"(
         DROP INDEX IF EXISTS IX_CRD_CRDCSN;
@@ -429,6 +428,7 @@ const std::vector<Upgrade>& upgrades() {
         UPDATE OR REPLACE T_RMBLKL SET BLKID = LTRIM(BLKID, '0') WHERE ISSDCNT = 0;
         -- The version of users without which a terminal must not forget the entry; NULL: it always may.
         ALTER TABLE T_RMBLKL ADD COLUMN USRMOD INTEGER)"},
+      {28, "CREATE INDEX IX_USR_DELUSRID ON T_USR (DELUSRID, DELDT) WHERE DELUSRID IS NOT NULL"},
       // What was changed at once had one version, and could only be sent whole. Terminals that have taken
       // everything need none of it again.
       {31, R"(

@@ -46,6 +46,7 @@ void listCards(WebRequest& request) {
 void deleteCards(WebRequest& request) {
   const Numbers cards = namedRows(request);
   const std::string& who = operatorOf(request);
+  require(CardHelper::canDeleteAny(connection(), cards, who), 20);
   require(cards.empty() ? CardHelper::deleteAllCards(connection(), who)
                         : CardHelper::deleteCards(connection(), cards, who),
           800);

@@ -69,8 +69,7 @@ Numbers existing(const WebRequest& request, const Ids& ids, int notFound) {
 
 void update(WebRequest& request, const Ids& ids, const std::string& named) {
   const auto group = load<DeviceGroup>(request, "DeviceGroup", 702);
-  const Numbers groups = existing(request, ids, 201);
-  change(request, [&] { return Store::update(connection(), groups, group); });
+  change(request, [&] { return Store::update(connection(), existing(request, ids, 201), group); });
   audit(request, AuditHelper::Updated, named);
 }
 

@@ -7,6 +7,7 @@
 #include "database/due_settings.h"
 #include "database/masked_device.h"
 #include "database/sync_helper.h"
+#include "database/transaction.h"
 #include "rest/report.h"
 #include "rest/resource.h"
 
@@ -109,13 +110,14 @@ void unregisterDeleted(const Devices& slaves) {
 
 Devices change(WebRequest& request, const Ids& named) {
   auto device = load<Device>(request, "Device", 702);
+  Transaction transaction(connection());  // or slaves could get a master that is deleted after the test
   const Devices ids = chosen(request, named, 301);
   requireRegistered(ids);
   validate(device, ids);
   const Devices slaves = device.isSet(Device::_SLAVE_DEVICES)
                              ? DeviceHelper::getSlaveDeviceIds(connection(), ids.front())
                              : Devices();
-  require(DeviceHelper::updateDevice(connection(), ids, device), 800);
+  require(transaction.finish(DeviceHelper::updateDevice(connection(), ids, device)), 800);
   unregisterDeleted(slaves);
   if (device.isSet(Device::_PARENT_DEVICE_ID)) {
     ptree parameter;
@@ -216,11 +218,13 @@ Operation runAction(int function) {
   };
 }
 
+// Whoever tells one terminal after the other is not held up by silent ones.
 void setFireAlarm(WebRequest& request) {
   ptree parameter;
   parameter.put("Device.id", request.id);
   parameter.put("activate", getParameter(request, "activate") == "true");
-  attach(request, TASK_SET_FIRE_ALARM, std::move(parameter)).setSync(false);
+  attach(request, TASK_SET_FIRE_ALARM, std::move(parameter));
+  request.patience = std::chrono::seconds(2);
 }
 
 // The task learns of slaves too, since they make its answer "partially".

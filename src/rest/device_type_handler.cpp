@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "common/charset.h"
 #include "common/configuration.h"
 #include "common/qx2_records.h"
 #include "database/device_helper.h"
@@ -33,6 +34,16 @@ void save(const File& file, ptree& row) {
   row.put("revision", revision);
 }
 
+// With any other name in it, browsers could not read the list.
+bool isUtf8(const std::string& name) {
+  try {
+    quorvex::charset::converter("UTF-8", "UTF-8").convert(name);
+    return true;
+  } catch (const std::runtime_error&) {
+    return false;
+  }
+}
+
 // The files with that tag, by name. Of each only the end is read.
 std::vector<File> filesIn(const std::string& directory, const std::string& tag) {
   std::vector<File> files;
@@ -40,7 +51,7 @@ std::vector<File> filesIn(const std::string& directory, const std::string& tag) 
   for (const auto& entry : std::filesystem::directory_iterator(directory, error)) {
     const std::string name = entry.path().filename();
     std::string end(QX2FileTrailer::SIZE, '\0');
-    if (name.find(".bin") == std::string::npos || !entry.is_regular_file(error) ||
+    if (name.find(".bin") == std::string::npos || !isUtf8(name) || !entry.is_regular_file(error) ||
         !std::ifstream(entry.path(), std::ios::binary)
              .seekg(-static_cast<int>(end.size()), std::ios::end)
              .read(end.data(), end.size()))

@@ -4,6 +4,7 @@
 
 #include "data/permission.h"
 #include "database/permission_helper.h"
+#include "database/transaction.h"
 #include "rest/resource.h"
 
 using namespace rest;
@@ -37,8 +38,9 @@ void update(WebRequest& request) {
   const std::int64_t id = toNumber(getIdFromUri(request));
   const bool renamed = permission.isSet(Permission::_NAME) || permission.isSet(Permission::_DESCRIPTION);
   require(!renamed || !Store::isPredefined(id), predefinedItems);
+  quorvex::database::Transaction transaction(connection());  // so that nobody deletes it after the test
   require(Store::stillExist(connection(), id), 30);
-  require(Store::updatePermission(connection(), id, permission), 800);
+  require(transaction.finish(Store::updatePermission(connection(), id, permission)), 800);
 }
 
 void remove(const Numbers& ids) {

@@ -169,9 +169,12 @@ void deleteAll(WebRequest& request) {
 void listBehind(WebRequest& request) {
   const std::string version = getParameter(request, "version");
   if (version.empty()) return;
+  const bool negative = version.front() == '-';
+  const std::int64_t number = toNumber(version.substr(negative));
   ptree reply;
   for (const SyncKind kind : kindsOf(request)) {
-    const auto devices = SyncHelper::getDevicesToSync(connection(), kind, toNumber(version));
+    // No version is below 0.
+    const auto devices = SyncHelper::getDevicesToSync(connection(), kind, negative ? 0 : number);
     const auto save = [](std::uint32_t id, ptree& row) { row.put("device_id", id); };
     ptree& collection = reply.put_child("DeviceCollectionFor" + std::string(traitsOf(kind).name), ptree());
     collection.put("total", devices.size());
@@ -195,32 +198,26 @@ Operation listDue(decltype(SyncHelper::getUpdatedByDevice)* find) {
   };
 }
 
-// What each terminal should have, beside what it says that it has. All rows together are no more than those
-// of a list.
+// What each terminal should have, beside what it says that it has. The device service takes the users out on
+// both sides when those of the terminals do not all fit.
 void diagnose(WebRequest& request) {
   SyncHelper::Devices devices = devicesOf(request);
   if (devices.empty()) devices = DeviceHelper::getDeviceIds(connection(), {}, 0);
   if (devices.empty()) return;
 
-  int total = 0;
-  const auto users = inOnePiece(
-      UserHelper::listUsers(connection(), {}, 0, mostRows, 0, total, {},
-                            UserHelper::WithCredentials | UserHelper::WithCards | UserHelper::WithGroups));
-  const auto blacklist = inOnePiece(CardHelper::getBlacklists(connection(), {}, 0, mostRows, total));
-
-  std::size_t room = mostRows;
+  std::size_t room = mostCompared;
   const auto add = [&room](ptree& to, const std::string& name, const auto& list, auto save) {
     ptree rows = toRows(list, save, room);
     room -= rows.size();
     if (!rows.empty()) to.put_child(name + "Collection", ptree()).swap(rows);
   };
-  ptree reply, named;
+  int total = 0;
+  const auto blacklist = inOnePiece(CardHelper::getBlacklists(connection(), {}, 0, mostCompared, total));
+  ptree reply;
   ptree& answers = reply.put_child("ACInfoInServer", ptree());
   for (const std::uint32_t device : devices) {
     ptree& answer = answers.push_back({"", ptree()})->second;
     answer.put("Device.id", device);
-    named.push_back({"", answer});
-    add(answer, "User", users, withoutPin(true));
     for (const SyncKind kind : kindsOf(request)) {
       if (room == 0) break;
       const auto taken = SyncHelper::getTaken(connection(), kind, {device});
@@ -229,12 +226,17 @@ void diagnose(WebRequest& request) {
     }
     add(answer, "Blacklist", blacklist, inFull);
   }
-  if (room == 0) log(Warning, "SYS") << "a diagnosis ends after " << mostRows << " rows";
-  request.response.setJsonContent(std::move(reply));
+  if (room == 0) log(Warning, "SYS") << "a diagnosis ends after " << mostCompared << " rows";
 
-  ptree parameter;
-  parameter.put_child("ACInfoInServer", named);
-  attach(request, TASK_GET_ALL, std::move(parameter));
+  const auto found =
+      UserHelper::listUsers(connection(), {}, 0, mostCompared, 0, total, {},
+                            UserHelper::WithCredentials | UserHelper::WithCards | UserHelper::WithGroups);
+  if (total * devices.size() <= room) {
+    const auto users = inOnePiece(found);
+    for (auto& [key, answer] : answers) add(answer, "User", users, withoutPin(true));
+  }
+  attach(request, TASK_GET_ALL, reply);
+  request.response.setJsonContent(std::move(reply));
 }
 
 }  // namespace

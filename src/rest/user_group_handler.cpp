@@ -4,6 +4,7 @@
 #include "data/device.h"
 #include "data/user_group.h"
 #include "database/sync_helper.h"
+#include "database/transaction.h"
 #include "database/user_group_helper.h"
 #include "rest/device_handler.h"
 #include "rest/resource.h"
@@ -64,9 +65,10 @@ void show(WebRequest& request) {
 
 void update(WebRequest& request, const Ids& ids, const std::string& named) {
   const auto group = load<UserGroup>(request, "UserGroup", 702);
+  Transaction transaction(connection());  // or another request could delete a group after the test
   const Numbers groups = isAll(ids) ? Store::getAllUserGroupIds(connection()) : existing(ids);
   const Versions before;
-  require(Store::updateUserGroups(connection(), groups, group, operatorOf(request)), 800);
+  require(transaction.finish(Store::updateUserGroups(connection(), groups, group, operatorOf(request))), 800);
   // Child groups that were left out are gone with their people.
   DeviceHandler::sendDueSettings(quorvex::data::Device::AuthenticationBlock);
   audit(request, AuditHelper::Updated, named);

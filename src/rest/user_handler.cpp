@@ -46,10 +46,12 @@ Ids chosenUsers(const WebRequest& request) {
   return ids;
 }
 
-// In one query, since it may be the whole site.
-void requireUsers(const Ids& ids) {
+// In one query, since it may be the whole site. Of several, those above the operator stay as they are. When
+// there is no other one, nothing is done.
+void requireUsers(const WebRequest& request, const Ids& ids) {
   const std::set<std::string> different(ids.begin(), ids.end());
   require(UserHelper::uidsOf(connection(), ids).size() == different.size(), 201);
+  require(!UserHelper::getEditableUserIds(connection(), ids, operatorOf(request)).empty(), 20);
 }
 
 // No two users have the same id or log-in name.
@@ -86,9 +88,7 @@ void readUser(WebRequest& request) {
 void update(WebRequest& request, const Ids& ids, const User& user, const std::string& named) {
   // The body may repeat the id of the one user that it changes.
   require(!user.isSet(User::_USER_ID) || ids == Ids{user.getValueString(User::_USER_ID)}, 207);
-  requireUsers(ids);
-  // Of several, those above the operator stay as they are. When there is no other one, nothing is done.
-  require(!UserHelper::getEditableUserIds(connection(), ids, operatorOf(request)).empty(), 20);
+  requireUsers(request, ids);
   require(UserHelper::editUsers(connection(), ids, user, operatorOf(request)), 800);
   audit(request, AuditHelper::Updated, named);
   sendToTerminals(request);
@@ -105,7 +105,7 @@ void updateUsers(WebRequest& request) {
 }
 
 void remove(WebRequest& request, const Ids& ids, const std::string& named) {
-  requireUsers(ids);
+  requireUsers(request, ids);
   UserHandler::deletePeople(request, "User", named,
                             [&] { return UserHelper::removeUsers(connection(), ids, operatorOf(request)); });
 }
@@ -199,11 +199,18 @@ ptree withUsers(const WebRequest& request) {
   return parameter;
 }
 
+// user_20260102_030405.csv, and for others in the same second user_20260102_030405_2.csv and so on.
 std::string newCsvName() {
+  static std::mutex mutex;  // guards the last one
+  static std::string last;
+  static int count = 0;
   std::string now = DateTimeUtil::getCurrentTimeString();  // 2026-01-02 03:04:05
   now.erase(std::remove_if(now.begin(), now.end(), ::ispunct), now.end());
   std::replace(now.begin(), now.end(), ' ', '_');
-  return "user_" + now + ".csv";
+  const std::lock_guard<std::mutex> lock(mutex);
+  count = now == last ? count + 1 : 1;
+  last = now;
+  return "user_" + now + (count > 1 ? "_" + std::to_string(count) : "") + ".csv";
 }
 
 void exportCsv(WebRequest& request) {

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <chrono>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "rest/web_response.h"
@@ -37,7 +39,8 @@ class WebRequest {
   std::string id;         // the first number after a "/" of the URI
   std::string sessionId;  // of the browser's header, or of the session that it has just been given
   std::shared_ptr<WebSession> session;
-  std::shared_ptr<ServiceTask> task;  // sent to its service when the operation has ended
+  std::shared_ptr<ServiceTask> task;             // sent to its service when the operation has ended
+  std::optional<std::chrono::seconds> patience;  // with the task, in place of the settings'
   WebResponse response;
 
  private:

@@ -51,11 +51,25 @@ void ServiceTask::addResult(const ptree& tree) {
   quorvex::putObjects(tree, result_);
 }
 
-void ServiceTask::addResult(std::uint16_t terminalCommand, const ptree& tree) {
+void ServiceTask::addResult(std::uint16_t terminalCommand, std::uint32_t device, const ptree& tree) {
   ptree answer;
   quorvex::putObjects(tree, answer);
-  if (!answer.empty())
-    result_.add_child(std::string("ACInfoInDevice.") + collectionName(terminalCommand), answer);
+  if (answer.empty()) return;
+  const auto users = answer.get_child_optional("UserCollection.rows");
+  if (const auto earlier = usersOf_.find(device); users && earlier != usersOf_.end()) {
+    earlier->second->insert(earlier->second->end(), users->begin(), users->end());
+    return;
+  }
+  ptree& added = result_.add_child(std::string("ACInfoInDevice.") + collectionName(terminalCommand), answer);
+  if (users) usersOf_[device] = &added.get_child("UserCollection.rows");
+}
+
+std::size_t ServiceTask::dropUsers() {
+  std::size_t dropped = 0;
+  for (const auto& [device, rows] : usersOf_) dropped += rows->size();
+  if (!usersOf_.empty()) result_.get_child("ACInfoInDevice").erase(collectionName(0x301));
+  usersOf_.clear();
+  return dropped;
 }
 
 void ServiceTask::appendResult(const std::string& path, const ptree& rows) {

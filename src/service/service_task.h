@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 
@@ -107,6 +108,9 @@ constexpr bool isSynchronisation(int command) {
   return command >= TASK_SYNC_ALL && command <= TASK_SYNC_BLACKLIST;
 }
 
+// The rows that a diagnosis has of what terminals should hold, and of what they hold.
+constexpr std::size_t mostCompared = 2000;
+
 class ServiceTask;
 using ServiceTaskPtr = std::shared_ptr<ServiceTask>;
 
@@ -137,8 +141,10 @@ class ServiceTask {
   // left out.
   void addResult(const quorvex::ptree& tree);
   // The same for what a terminal answered to a command of its protocol: each answer is kept beside the
-  // earlier ones, in "ACInfoInDevice" under the name of its kind.
-  void addResult(std::uint16_t terminalCommand, const quorvex::ptree& tree);
+  // earlier ones, in "ACInfoInDevice" under the name of its kind. The users of a terminal come in pieces,
+  // which join.
+  void addResult(std::uint16_t terminalCommand, std::uint32_t device, const quorvex::ptree& tree);
+  std::size_t dropUsers();  // of all terminals; returns how many
   void appendResult(const std::string& path, const quorvex::ptree& rows);  // to the list there
   // Appends the tree's "rows" to those under the key. "total" becomes the given one, or without it their
   // number.
@@ -155,4 +161,5 @@ class ServiceTask {
   bool sync_ = false;
   quorvex::ptree parameter_;
   quorvex::ptree result_;
+  std::map<std::uint32_t, quorvex::ptree*> usersOf_;  // each terminal's rows in "ACInfoInDevice"
 };

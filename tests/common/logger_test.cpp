@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "common/file.h"
 #include "common/json_file.h"
 #include "in_scratch_folder.h"
 
@@ -135,6 +136,27 @@ TEST_F(LoggerTest, OldFilesMakeRoomForNewOnes) {
     EXPECT_FALSE(std::filesystem::exists("logs/quorvex_2020-01-01_0.log"));
     EXPECT_TRUE(std::filesystem::exists("logs/quorvex_2020-01-30_0.log"));
   }
+}
+
+TEST_F(LoggerTest, ARestartWritesBehindAllThatIsThere) {
+  const auto fileWith = [](const string& line) {
+    for (const auto& file : std::filesystem::directory_iterator("logs"))
+      if (const string text = quorvex::readFile(file.path()); text.find(line) != string::npos) {
+        const string name = file.path().filename();
+        return name.substr(name.rfind('_'));
+      }
+    return string("none");
+  };
+  const string on = R"({"file": {"enable": "true"}})";
+  configure(on);
+  log(Error, "SYS") << "first run";
+  configure(on);
+  log(Error, "SYS") << "second run";
+  EXPECT_EQ(fileWith("second run"), "_0.log");
+  for (int i = 0; i < 500; ++i) log(Error, "SYS") << string(50'000, 'x');
+  configure(on);
+  log(Error, "SYS") << "third run";
+  EXPECT_EQ(fileWith("third run"), "_3.log");
 }
 
 TEST_F(LoggerTest, AFolderThatCannotBeMadeStopsNothing) {

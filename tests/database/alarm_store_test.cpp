@@ -169,6 +169,27 @@ TEST_F(AlarmSetTest, OnlyWhatIsSentIsChanged) {
   EXPECT_EQ(AlarmHelper::getAlarmSet(con, 2), nullptr);
 }
 
+TEST_F(AlarmSetTest, AScheduleAndASignalMustBeThere) {
+  con->execute("INSERT INTO T_SCH (SCHUID, NM, DEL) VALUES (5, 'Night', 'N')");
+  const auto accepts = [&](const std::string& parts) {
+    auto set = from<AlarmSet>(R"({"id": "1", "name": "x", )" + parts + "}");
+    const bool changed = AlarmHelper::updateAlarmSet(con, set);
+    EXPECT_EQ(AlarmHelper::insertAlarmSet(con, set), changed);
+    return changed;
+  };
+  const auto signal = [](const std::string& id) {
+    return R"("action": {"device_action_id": {"device_id": {"id": "1001"}, "relay_signal_id": {"id": ")" +
+           id + "\"}}}";
+  };
+  EXPECT_TRUE(accepts(R"("schedule_id": {"id": "5"}, )" + signal("1")));
+  EXPECT_TRUE(accepts(R"("schedule_id": {"id": "0"}, )" + signal("0")));
+  EXPECT_FALSE(accepts(signal("9")));
+  EXPECT_FALSE(accepts(R"("schedule_id": {"id": "9"})"));
+  con->execute("UPDATE T_SCH SET DEL = 'Y'");
+  EXPECT_FALSE(accepts(R"("schedule_id": {"id": "5"})"));
+  EXPECT_EQ(table("SELECT COUNT(*) FROM T_ALMSET"), "3");
+}
+
 TEST_F(AlarmSetTest, SetsAreFoundByNamesAndDeletedWhole) {
   auto other = from<AlarmSet>(R"({"name": "Day"})");
   ASSERT_TRUE(AlarmHelper::insertAlarmSet(con, other));

@@ -98,6 +98,7 @@ TEST_F(DeviceStoreTest, ADeviceComesBackWhole) {
 
 TEST_F(DeviceStoreTest, RefusedDevicesLeaveNothingBehind) {
   ASSERT_EQ(create(1, "Gate", 1), 1);
+  con->execute("UPDATE T_DEVGR SET DEL = 'Y' WHERE DEVGRUID = 4");
   const std::string typed = R"("device_type_id":{"id":1},)",
                     grouped = typed + R"("device_group_id":{"id":1})";
   const std::pair<std::string, int> cases[] = {
@@ -109,6 +110,7 @@ TEST_F(DeviceStoreTest, RefusedDevicesLeaveNothingBehind) {
       {R"("id":2,"name":"A","authentication":{"operators":[{"user_id":{"user_id":"99"}}]},)" + grouped, 0},
       {R"("id":2,"name":"A","trigger_actions":[{"input_type":0}],)" + grouped, 65661},
       {R"("id":2,"name":"A","device_type_id":{"id":99},"device_group_id":{"id":1})", 65665},
+      {R"("id":2,"name":"A",)" + typed + R"("device_group_id":{"id":4})", 65665},
       {R"("id":2,"name":"A","fingerprint":{"sensitivity":8},)" + grouped, 65665},
       {R"("id":2,"name":"A","rs485":{"channels":[{"slave_devices":[{"id":3,"name":"Gate",)"
        R"("device_type_id":{"id":1}}]}]},)" +
@@ -151,6 +153,7 @@ TEST_F(DeviceStoreTest, AnUpdateChangesWhatItNamesOrNothing) {
   ASSERT_EQ(create(30, "Gone", 1), 1);
   ASSERT_TRUE(DeviceHelper::deleteDevice(con, {30}));
   ASSERT_EQ(update({10, 20}, lists), 1);
+  con->execute("UPDATE T_DEVGR SET DEL = 'Y' WHERE DEVGRUID = 3");
 
   const std::string before = saved(10);
   for (const auto& [ids, json] : {std::pair(Ids{10, 20}, R"("name":"X")"),
@@ -159,6 +162,7 @@ TEST_F(DeviceStoreTest, AnUpdateChangesWhatItNamesOrNothing) {
                                   {{10}, R"("parent_device_id":{"id":11})"},
                                   {{10}, R"("parent_device_id":{"id":20})"},
                                   {{20}, R"("parent_device_id":{"id":30})"},
+                                  {{20}, R"("device_group_id":{"id":3})"},
                                   {{10}, R"("lan":{"ip":"10.0.0.9"},"fingerprint":{"sensitivity":8})"},
                                   {{10, 20}, R"("rs485":{"channels":[{"slave_devices":[{"id":11}]}]})"},
                                   {{10},
@@ -177,6 +181,8 @@ TEST_F(DeviceStoreTest, AnUpdateChangesWhatItNamesOrNothing) {
             "10 Gate N\n11 Slave A N\n12 Slave B Y\n20 Other N\n30 Gone Y");
   EXPECT_EQ(table("SELECT DEVUID, COUNT(*) FROM T_TAKEY GROUP BY DEVUID"), "20 2");
   EXPECT_EQ(table("SELECT DEVUID FROM T_LEDOUP"), "10\n20");
+  EXPECT_EQ(update({11}, R"("parent_device_id":{"id":0})"), 1);
+  EXPECT_EQ(table("SELECT DEVGRUID FROM T_DEV WHERE DEVID = 11"), "1") << "no more in its master's group";
 
   // Edits before the first synchronisation don't stand for it.
   EXPECT_TRUE(DeviceHelper::needToSyncDevice(con, 10));
@@ -231,7 +237,7 @@ TEST_F(DeviceStoreTest, ListsHoldMastersWithTheirSlaves) {
   EXPECT_EQ(DeviceHelper::getDevicesToConnect(con).size(), 3u);
   ASSERT_TRUE(DeviceHelper::deleteAllDevices(con));
   EXPECT_EQ(outcome([&] { return DeviceHelper::getAllDeviceIds(con).size(); }), 65701);
-  EXPECT_EQ(outcome([&] { return DeviceHelper::getAllParentDeviceIds(con).size(); }), 65702);
+  EXPECT_TRUE(DeviceHelper::getAllParentDeviceIds(con).empty()) << "what is sent to all then goes nowhere";
 }
 
 TEST_F(DeviceStoreTest, AnUnreachableDeviceHasNothingToSynchronise) {

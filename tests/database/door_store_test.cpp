@@ -195,6 +195,10 @@ TEST_F(DoorStoreTest, ATerminalThatLosesADoorIsToldSo) {
   EXPECT_EQ(DoorHelper::getMasterDeviceOnDoor(con, 1), 20u);
   con->execute("UPDATE T_DEV SET DEL = 'Y' WHERE DEVID = 20");
   EXPECT_THROW(DoorHelper::getMasterDeviceOnDoor(con, 1), DatabaseException);
+
+  ASSERT_EQ(createAt(10, "C"), 2);
+  ASSERT_TRUE(DoorHelper::deleteDoors(con, {2}));
+  EXPECT_THROW(DoorHelper::getMasterDeviceOnDoor(con, 2), DatabaseException);
 }
 
 TEST_F(DoorStoreTest, ATerminalIsToldSoWhicheverWayADoorLeavesIt) {

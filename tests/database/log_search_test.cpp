@@ -180,6 +180,32 @@ TEST_F(LogSearchTest, FindsAlertsAndAcknowledgesThem) {
   EXPECT_EQ(table("SELECT ACKACT, ACKMSG, ACKDT > '2015' FROM backup.T_ALMEVT201503"), "2 it's me 1");
 }
 
+// Ann, who was number 7, left between these events. Eve has the number now.
+TEST_F(LogSearchTest, TakesNobodyForWhoeverHadTheNumberBefore) {
+  con->execute(
+      "UPDATE T_USR SET DEL = 'Y', DELUSRID = USRID, USRID = NULL,"
+      " DELDT = datetime('2015-03-10 00:00:00', 'localtime') WHERE USRID = '7';"
+      "INSERT INTO T_USR (USRID, NM, USRGRUID) VALUES ('7', 'Eve', 1);"
+      "UPDATE T_ALMEVT201503 SET ACKUSRID = '7', ACKDT = '2015-03-06 00:00:00'");
+  EXPECT_EQ(named({"%Eve%"}), "5 of 1");
+  EXPECT_EQ(alerts(R"({"search_text": "eve"})"), "of 0");
+  int total = 0;
+  std::string names;
+  for (const auto& event : inOnePiece(LogHelper::getEvents(con, {}, 0, 0, total)))
+    if (event->getValueString(LogEvent::_USER_ID) == "7")
+      names += event->getValueString(LogEvent::_USER_NAME) +
+               event->getValueString(LogEvent::_USER_GROUP_NAME) + ".";
+  EXPECT_EQ(names, "EveAll Users...");
+  const auto acknowledged = [&] {
+    const auto alert = inOnePiece(LogHelper::getAlerts(con, Query(), total)).back();
+    return alert->getLogEvent().getValueString(LogEvent::_USER_NAME) +
+           alert->getValueString(Alert::_ACK_USER) + alert->getValueString(Alert::_ACK_USER_NAME);
+  };
+  EXPECT_EQ(acknowledged(), "7");
+  con->execute("UPDATE T_ALMEVT201503 SET ACKDT = '2015-03-11 00:00:00'");
+  EXPECT_EQ(acknowledged(), "7Eve");
+}
+
 TEST_F(LogSearchTest, CountsAlertsByDayWeekAndMonth) {
   std::string records;
   std::uint32_t index = 10;

@@ -394,11 +394,23 @@ TEST_F(DeviceServiceTest, ListsAndTakesOverTheUsersOfATerminal) {
             R"(0: {"UserCollection":{"rows":"","total":"1"})");  // 7 is new, 1 differs
 
   terminal.reply(QX2_CMD_GET_USER, 0, usersOf(R"([{"user_id": "7", "pin": "YWJj", "photo": "YWJj"}])"));
-  const std::string all = ask(TASK_GET_ALL, R"({"ACInfoInServer": [{"Device": {"id": 200}}]})");
+  const std::string server =
+      R"({"ACInfoInServer": [{"Device": {"id": 200}, "UserCollection": [{"user_id": 7}]}]})";
+  const std::string all = ask(TASK_GET_ALL, server);
   EXPECT_NE(all.find(R"("ACInfoInDevice":{"UserCollection":{"UserCollection":{"total":)"), std::string::npos)
       << all;
   EXPECT_NE(all.find(R"("user_id":"7")"), std::string::npos) << all;
   EXPECT_EQ(all.find("YWJj"), std::string::npos) << all;
+  std::string many;
+  const auto fill = [&](std::size_t count) {
+    const std::string user = usersOf(R"([{"user_id": "7"}])");
+    while (many.size() < count * user.size()) many += user;
+    terminal.reply(QX2_CMD_GET_USER, 0, many);
+    return ask(TASK_GET_ALL, server);
+  };
+  const std::string held = fill(1500), list = R"("UserCollection":{"UserCollection")";
+  EXPECT_EQ(held.find(list), held.rfind(list)) << "in one piece";
+  EXPECT_EQ(fill(2001).find("UserCollection"), std::string::npos) << "on neither side";
   terminal.reply(QX2_CMD_GET_USER, 0, users);
 
   EXPECT_EQ(ask(TASK_IMPORT_USERS_FROM_DEVICE, R"({"Device": {"id": 200}, "version": 1})"),

@@ -80,7 +80,7 @@ TEST_F(DeviceTaskTest, AskOneTerminal) {
       {TASK_SET_DEVICE_TIME, R"({"Device": {"id": 5}, "DeviceTime": {"datetime": 4000000000}})",
        "10s\n5 127 0 4000000000 0"},
       {TASK_SET_DEVICE_TIME, device, "code 104 "},
-      {TASK_SET_FIRE_ALARM, R"({"Device": {"id": 7}, "activate": true})", "10s\n7 623 1 0 0 01000000"},
+      {TASK_SET_FIRE_ALARM, R"({"Device": {"id": 7}, "activate": true})", "60s\n7 623 1 0 0 01000000"},
       {TASK_DISCOVER_SLAVES, R"({"Device": {"id": 7}, "DiscoverOption": {"timeout": 0}})",
        "60s\n7 129 0 60 0"},
       {TASK_UDP_DISCOVER, R"({"UdpSearchOption": {"timeout": 2}})", "2s udp\n0 1000 0 0 0"},

@@ -98,14 +98,23 @@ TEST(ServiceTask, MergesPartialResults) {
   EXPECT_EQ(task.result().get<int>("Users.total"), 40);
 
   task.setResult({});
-  task.addResult(0x301, quorvex::parseJson(R"({"plain": 1})"));
+  task.addResult(0x401, 5, quorvex::parseJson(R"({"plain": 1})"));
   EXPECT_TRUE(task.result().empty());
-  task.addResult(0x301, quorvex::parseJson(R"({"u": {"id": 1}})"));
-  task.addResult(0x301, quorvex::parseJson(R"({"u": {"id": 2}})"));
-  task.addResult(0x300, quorvex::parseJson(R"({"x": {"id": 3}})"));
-  EXPECT_EQ(task.result(), quorvex::parseJson(R"({"ACInfoInDevice": {"UserCollection": {"u": {"id": 1}},
-                                                                     "UserCollection": {"u": {"id": 2}},
-                                                                     "Unknown": {"x": {"id": 3}}}})"));
+  task.addResult(0x401, 5, quorvex::parseJson(R"({"rows": [{"id": 1}]})"));
+  task.addResult(0x401, 6, quorvex::parseJson(R"({"rows": [{"id": 2}]})"));
+  task.addResult(0x300, 5, quorvex::parseJson(R"({"x": {"id": 3}})"));
+  const auto others = task.result();
+  for (const auto& [device, user] : {std::pair(5, "1"), {6, "2"}, {5, "3"}})
+    task.addResult(
+        0x301, device,
+        quorvex::parseJson(R"({"UserCollection": {"rows": [{"id": )" + std::string(user) + "}]}}"));
+  EXPECT_EQ(task.result(), quorvex::parseJson(R"({"ACInfoInDevice": {
+    "AccessGroupCollection": {"rows": [{"id": 1}]}, "AccessGroupCollection": {"rows": [{"id": 2}]},
+    "Unknown": {"x": {"id": 3}},
+    "UserCollection": {"UserCollection": {"rows": [{"id": 1}, {"id": 3}]}},
+    "UserCollection": {"UserCollection": {"rows": [{"id": 2}]}}}})"));
+  EXPECT_EQ(task.dropUsers(), 3u);
+  EXPECT_EQ(task.result(), others);
 }
 
 TEST(WorkQueue, StopsInEveryState) {

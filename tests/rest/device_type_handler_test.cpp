@@ -32,6 +32,7 @@ TEST_F(DeviceTypes, HaveFirmwareAndResourceFiles) {
   write("firmware/short.bin", trailer("FmTg").substr(1));
   write("firmware/other.img", trailer("FmTg"));
   write("firmware/c.bin", trailer("RsRc"));
+  write("firmware/\xE4.bin", trailer("FmTg"));
   write("resource/c.bin", trailer("RsRc"));
   const auto row = [](const std::string& name, const std::string& revision) {
     return R"({"filename":")" + name + R"(","device_type":"9","version":"1.10.255","revision":")" + revision +

@@ -128,6 +128,8 @@ TEST_F(Synchronisation, ShowsWhatTerminalsLack) {
   check({
       {"GET /api/sync/getdevices", "", 0},
       {"GET /api/sync/getdevices?version=x", "", 1000},
+      {"GET /api/sync/getdevices?version=-1&item=schedule", "", 0,
+       R"({"DeviceCollectionForSchedule":{"total":"1","devices":[{"device_id":"6"}]}})"},
       {"POST /api/sync/getdevices?version=1", "", 103},
       {"GET /api/sync/getdevices?version=7&item=schedule", "", 0,
        R"({"DeviceCollectionForSchedule":{"total":"1","devices":[{"device_id":"6"}]}})"},
@@ -149,25 +151,28 @@ TEST_F(Synchronisation, ComparesWhatTerminalsShouldHaveWithWhatTheyHave) {
   connection()->execute(
       "INSERT INTO T_DEV (DEVID, DEVTYPUID, NM) VALUES (5, 1, 'A'), (6, 1, 'B');"
       "INSERT INTO T_LSTSYNSTA (DEVID, SCH, ACSGR) VALUES (5, 7, 3);"
-      "WITH RECURSIVE N(I) AS (SELECT 100 UNION ALL SELECT I + 1 FROM N WHERE I < 12000)"
+      "WITH RECURSIVE N(I) AS (SELECT 101 UNION ALL SELECT I + 1 FROM N WHERE I < 1098)"
       " INSERT INTO T_USR (USRUID, USRID, NM, PIN, USRGRUID, LSTMOD) SELECT I, I, 'x', 'secret', 1, 1 FROM "
       "N");
-  WebRequest request = requestOf("GET /api/sync/diagnosis");
-  dispatcher.dispatch(request);
-  const auto& answers = request.response.json().get_child("ACInfoInServer");
-  ASSERT_EQ(answers.size(), 2u);
-  const quorvex::ptree &first = answers.front().second, &second = answers.back().second;
-  EXPECT_EQ(first.get("Device.id", 0), 5);
-  EXPECT_EQ(first.get_child("UserCollection").size(), 11902u);
-  EXPECT_EQ(first.count("AccessGroupCollection") + first.count("ScheduleCollection"), 0u) << "it has them";
-  EXPECT_EQ(first.get_child("UserCollection").size() + second.get_child("UserCollection").size(), 20000u);
-  EXPECT_EQ(quorvex::writeJson(answers).find("\"pin\""), std::string::npos);
-  EXPECT_EQ(textOf(request.task), R"(132+ {"ACInfoInServer":[{"Device":{"id":"5"}},{"Device":{"id":"6"}}]})");
-
-  request = requestOf("GET /api/sync/diagnosis?device_id=6");
-  dispatcher.dispatch(request);
-  const quorvex::ptree& only = request.response.json().get_child("ACInfoInServer").front().second;
-  EXPECT_EQ(only.get_child("AccessGroupCollection").size() + only.get_child("ScheduleCollection").size(), 2u);
+  const auto rows = [&](const std::string& device) {  // users and everything else
+    WebRequest request = requestOf("GET /api/sync/diagnosis" + device);
+    dispatcher.dispatch(request);
+    EXPECT_EQ(request.task->parameter(), request.response.json());
+    EXPECT_EQ(quorvex::writeJson(request.response.json()).find("\"pin\""), std::string::npos);
+    std::string counts;
+    for (const auto& [key, answer] : request.response.json().get_child("ACInfoInServer")) {
+      std::size_t users = 0, others = 0;
+      for (const auto& [name, list] : answer)
+        if (name != "Device") (name == "UserCollection" ? users : others) += list.size();
+      counts +=
+          answer.get("Device.id", "") + ": " + std::to_string(users) + " " + std::to_string(others) + ", ";
+    }
+    return counts;
+  };
+  EXPECT_EQ(rows(""), "5: 999 0, 6: 999 2, ") << "2,000 rows";
+  connection()->execute("INSERT INTO T_USR (USRUID, USRID, USRGRUID, LSTMOD) VALUES (1100, 1100, 1, 1)");
+  EXPECT_EQ(rows(""), "5: 0 0, 6: 0 2, ");
+  EXPECT_EQ(rows("?device_id=6"), "6: 1000 2, ");
 }
 
 }  // namespace

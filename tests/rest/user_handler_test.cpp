@@ -200,8 +200,8 @@ TEST_F(Users, AboveAnOperatorAreOutOfHisReach) {
           {"PUT /api/users?id=1+8", password, "20"},
           {"PUT /api/users?id=*&query=chief", password, "20"},
           {"PUT /api/users?id=1+7+8", R"({"User": {"title": "x"}})", "0 119"},
-          {"DELETE /api/users/8", "", "0 119"},
-          {"DELETE /api/users?id=1+8", "", "0 119"},
+          {"DELETE /api/users/8", "", "20"},
+          {"DELETE /api/users?id=1+8", "", "20"},
           {"DELETE /api/users?id=*", "", "0 119"},
           {"POST /api/users", user(R"("user_id": "10", "cards": [{"id": 1}])"), R"(0 119 {)"},
           {"DELETE /api/users", "", "0 119"},
@@ -278,8 +278,13 @@ TEST_F(Users, GoToFilesAndTerminalsAndComeFromThere) {
   const WebRequest request = send("POST /api/users/csv_export?id=5",
                                   R"({"CsvOption": {"columns": [{"json_column_name": "name"}]}})");
   EXPECT_EQ(request.task->parameter().get_child("columns").size(), 1u);
-  EXPECT_THAT(request.task->parameter().get("csv_filename", ""),
-              testing::MatchesRegex("user_20[0-9]{6}_[0-9]{6}\\.csv"));
+  std::set<std::string> names;
+  for (int i = 0; i < 3; ++i) {
+    const auto name = send("POST /api/users/csv_export?id=5").task->parameter().get("csv_filename", "");
+    EXPECT_THAT(name, testing::MatchesRegex("user_20[0-9]{6}_[0-9]{6}(_[0-9]+)?\\.csv"));
+    names.insert(name);
+  }
+  EXPECT_EQ(names.size(), 3u);
 }
 
 }  // namespace

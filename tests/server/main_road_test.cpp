@@ -305,6 +305,24 @@ void MainRoad::setAlarm(int mailPort) {
   ask("PUT", "event_types/22016", R"({"EventType": {"enable_alert": true, "alert_name": "Forced!"}})");
 }
 
+TEST_F(MainRoad, SaysWhatBecomesOfAFireAlarm) {
+  const auto alarm = [&](int device) {
+    const std::string path = "/api/devices/" + std::to_string(device) + "/set_fire_alarm?activate=true";
+    return browser->request("POST", path, "").code();
+  };
+  EXPECT_EQ(alarm(101), 0);
+  EXPECT_NE(gate->next(QX2_CMD_SET_FIRE_ALARM), nullptr);
+  constexpr int busy = 2;
+  gate->reply(QX2_CMD_SET_FIRE_ALARM, busy);
+  EXPECT_EQ(alarm(101), 1017);
+  gate->silent(QX2_CMD_SET_FIRE_ALARM);
+  EXPECT_EQ(alarm(101), 4);
+  side.reset();
+  hear({{"Device.id", "102"}, {"Device.status", "0"}});
+  EXPECT_EQ(alarm(102), 1001);
+  EXPECT_EQ(alarm(999), 1001);
+}
+
 TEST_F(MainRoad, BringsTheAlarmOfAForcedDoor) {
   constexpr std::uint16_t forcedOpen = 0x5600;
   MailServer mail(MailServer::Security::Plain);

@@ -305,8 +305,7 @@ TEST_F(WebFront, KnowsAtOnceWhoIsNoOperatorAnyMore) {
 TEST_F(WebFront, TellsALateAnswerOverTheWebSocket) {
   WebSocketClient browser;
   EXPECT_EQ(browser.bind(session->id()), 0);
-  quorvex::Configuration::instance().setWebRequestTimeout(0);
-  const ptree reply = ask("POST", "/api/ask_device");
+  const ptree reply = ask("POST", "/api/devices/5/set_fire_alarm");  // which has little patience
   EXPECT_EQ(reply.get("Response.code", -1), 4);
   const std::string task = reply.get("Response.task_id", "");
   EXPECT_EQ(codeOf("GET", "/api/pending_request/" + task), 0);
@@ -316,7 +315,7 @@ TEST_F(WebFront, TellsALateAnswerOverTheWebSocket) {
   EXPECT_EQ(late.get("Response.code", -1), 0);
   EXPECT_EQ(late.get("Response.task_id", ""), task);
   EXPECT_EQ(late.get("Device.id", ""), "5");
-  EXPECT_EQ(late.get("uri", "") + ' ' + late.get("method", ""), "/api/ask_device POST");
+  EXPECT_EQ(late.get("uri", "") + ' ' + late.get("method", ""), "/api/devices/5/set_fire_alarm POST");
   EXPECT_EQ(late.get("qx-session-id", ""), session->id());
 
   EXPECT_EQ(codeOf("GET", "/api/pending_request/" + task), 1024);

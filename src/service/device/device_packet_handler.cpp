@@ -190,16 +190,36 @@ int addPageOfUsers(DeviceRequest& request, ptree& found) {
 
 // Everything else
 
-// What a terminal has, but for the PINs of its users and what is large. All answers together have no more
-// rows than a list, or the memory would not do for many terminals.
-int addHeld(DeviceRequest& request, std::uint16_t command, ptree& found) {
+// A diagnosis has all users on both sides, or none: else terminals would seem to lack some.
+bool comparesUsers(const ServiceTask& task) {
+  const ptree* shown = findChild(task.result(), "ACInfoInServer");
+  if (!shown) shown = findChild(task.parameter(), "ACInfoInServer");
+  return shown && !shown->empty() && shown->front().second.count("UserCollection") != 0;
+}
+
+std::size_t leaveOutUsers(ServiceTask& task) {
+  ptree server;
+  for (auto& [key, device] : server.put_child("ACInfoInServer", task.parameter().get_child("ACInfoInServer")))
+    device.erase("UserCollection");
+  task.addResult(server);
+  return task.dropUsers();
+}
+
+// What a terminal has, but for the PINs of its users and what is large. Users have the room that everything
+// else leaves.
+int addHeld(DeviceRequest& request, const packet_ptr& answer, ptree& found) {
+  const std::uint16_t command = answer->getUInt16(QX2_CMD);
   ptree& rows = found.get_child(command == QX2_CMD_GET_USER ? "UserCollection.rows" : "rows");
   for (auto& [key, row] : rows)
     for (const char* left : {"pin", "photo", "fingerprint_templates", "face_templates"}) row.erase(left);
   request.withTask([&](ServiceTask& task) {
-    while (rows.size() > request.rowsLeft) rows.pop_back();
-    request.rowsLeft -= rows.size();
-    task.addResult(command, found);
+    std::size_t& room = request.rowsLeft;
+    room = std::min(room, mostCompared);
+    if (rows.size() > room && comparesUsers(task)) room += leaveOutUsers(task);
+    if (command == QX2_CMD_GET_USER && !comparesUsers(task)) return;
+    while (rows.size() > room) rows.pop_back();
+    room -= rows.size();
+    task.addResult(command, answer->getUInt32(QX2_DEVICE), found);
   });
   return 0;
 }
@@ -305,7 +325,7 @@ int DevicePacketHandler::handlePacket(DeviceRequest& request, const packet_ptr& 
   if (task == TASK_GET_DEVICE_USERS) return addPageOfUsers(request, found.get_child("UserCollection"));
   if (task == TASK_IMPORT_USERS_FROM_DEVICE)
     return importUsers(request, found.get_child("UserCollection.rows"));
-  if (task == TASK_GET_ALL) return addHeld(request, command, found);
+  if (task == TASK_GET_ALL) return addHeld(request, answer, found);
   request.withTask([&](ServiceTask& each) {
     if (each.result().empty()) each.setResult(found);
   });

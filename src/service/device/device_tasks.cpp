@@ -175,7 +175,7 @@ const DeviceCommand commands[] = {
     {TASK_IMPORT_USERS_FROM_DEVICE, Lane::Main, Records::Untouched, toDevice, QX2_CMD_GET_USER, 0, 60,
      usersToImport},
     {TASK_EXPORT_USERS_TO_DEVICE, Lane::Synchronisation, Records::Sent, handleExportUsersToDevice, 0, 0, 60},
-    {TASK_SET_FIRE_ALARM, Lane::Main, Records::Untouched, toDevice, QX2_CMD_SET_FIRE_ALARM, 0, 10, fireAlarm},
+    {TASK_SET_FIRE_ALARM, Lane::Main, Records::Untouched, toDevice, QX2_CMD_SET_FIRE_ALARM, 0, 60, fireAlarm},
     {TASK_RUN_ACTION, Lane::Alarms, Records::Untouched, handleAction, QX2_CMD_RUN_ACTION, 0, 60},
     {TASK_FINGERPRINT_FORMAT_CHANGED, Lane::Synchronisation, Records::Taken, handleFingerprintFormatChanged,
      0, 0, 60},

@@ -195,7 +195,8 @@ void exportUsers(ServiceTask& task) {
   const UserCsv csv(columns, charset);
 
   fs::create_directories(downloads);
-  const std::string unfinished = downloads + name + ".new";
+  // Another export may write a file of the same name just now.
+  const std::string unfinished = downloads + name + "." + std::to_string(task.sequence()) + ".new";
   writeFile(unfinished, "", 0644);  // the front web server reads it as nobody
   try {
     writeUsers(unfinished, csv, chosenUsers(parameter));

@@ -126,6 +126,7 @@ void QuorvexService::giveBackMemory() {
 // has passed tells one night from the next.
 void QuorvexService::backUpAtNight() {
   queue_.postAfter(1min, [this] { backUpAtNight(); });
+  tzset();  // somebody may have set the board's time zone, which schedules and the log go by, too
   const auto now = std::chrono::steady_clock::now();
   const std::time_t time = std::time(nullptr);
   std::tm local{};

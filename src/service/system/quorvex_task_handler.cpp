@@ -24,7 +24,12 @@ constexpr int MOST_WAITING_MAILS = 1000;
 // The relay that the action switches, as the device service takes it; empty when there is none.
 ptree outputOf(AlarmAction& action) {
   const std::int64_t device = action.getValueInt(AlarmAction::_DEVUID);
-  if (device == 0 || !action.getOutputSignal().isSet(OutputSignal::_ID)) return {};
+  if (device == 0) return {};
+  if (!action.getOutputSignal().isSet(OutputSignal::_ID)) {
+    log(Warning, "SYS") << "alarm action " << action.getValueInt(AlarmAction::_ID) << " switches no relay of "
+                        << device << ": it has no output signal";
+    return {};
+  }
   ptree output, rows, result;
   output.put("output_type", 1);
   output.put("output_device_id.id", device);

@@ -400,6 +400,7 @@ void FastcgiService::waitForAnswer(const WebRequestPtr& request, Channel& channe
   const ServiceTaskPtr task = request->task;
   const int sequence = task->sequence();
   std::chrono::seconds timeout(Configuration::instance().webRequestTimeout());
+  timeout = request->patience.value_or(timeout);
   task->setRequester(id());
   request->dropContent();
   {
