@@ -106,10 +106,10 @@ void dropArchived(Connection* connection) {
 void LogHelper::backupLogTables(Connection* connection, int months) {
   const LastErrorHelper errors;
   Statement old(connection);
-  old << "SELECT * FROM T_LGTBIDX WHERE LGTABLENM NOT LIKE 'backup.%' AND STTDT < datetime('now',"
+  old << "SELECT * FROM T_LGTBIDX WHERE LGTABLENM NOT LIKE 'backup.%' AND ENDDT < datetime('now',"
          " 'start of month', "
       << std::to_string(-months) + " months"
-      << ") ORDER BY STTDT";
+      << ") AND STTDT < (SELECT MAX(STTDT) FROM T_LGTBIDX WHERE STTDT <= datetime('now')) ORDER BY STTDT";
   for (const Row& row : old.rows()) {
     const auto month = entityOf<LogTableIdx>(row);
     createMonthTables(connection, "backup", month);

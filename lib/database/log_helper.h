@@ -70,9 +70,9 @@ class LogHelper {
   // Acknowledges an alert, known by its event's id and time. Throws 65638 when there is no such month.
   [[nodiscard]] static bool updateAlert(Connection* connection, data::Alert& alert);
 
-  // Moves the months before the last `months` whole ones into the archive, where everything finds them as
-  // before. Takes its time, so that others can write meanwhile; what a stop or a crash leaves undone is gone
-  // on with next time.
+  // Moves the months before the last `months` whole ones, but never the newest, into the archive, where
+  // everything finds them as before. Takes its time, so that others can write meanwhile; what a stop or a
+  // crash leaves undone is gone on with next time.
   static void backupLogTables(Connection* connection, int months);
   // At the start: an archive that is missing, or older than the database, gets the tables of the months that
   // it should hold, empty. Without them no list of events could be read.

@@ -53,7 +53,7 @@ TEST_F(LogArchiveTest, GoesOnAfterAStopOrACrashAndThenTakesLateRecords) {
   ASSERT_TRUE(upload(record(2501, "2015-03-31T00:00:00", 4609)));
   LogHelper::backupLogTables(con, 2);
   EXPECT_EQ(found(), "2501 26");
-  EXPECT_EQ(table("SELECT LGTABLENM FROM T_LGTBIDX"), "backup.T_LG201503");
+  EXPECT_EQ(table("SELECT LGTABLENM FROM T_LGTBIDX"), "backup.T_LG201503\nT_LG201504") << "the newest stays";
   EXPECT_EQ(table("SELECT COUNT(*) FROM main.sqlite_master WHERE name LIKE '%201503%'"), "0");
 
   con->execute("CREATE TABLE main.T_LG201503 (EVT)");  // as another crash leaves it
