@@ -58,6 +58,7 @@ class Connection {
   bool open();  // false when it fails; the log says why
   void close();
   bool isOpen() const { return database_ != nullptr; }
+  const std::string& path() const { return path_; }
 
   // What has been committed outlives a power cut, unless it may be lost with the power: that saves the wait
   // for the disk. Not within a transaction.

@@ -12,6 +12,7 @@
 #include <stdexcept>
 #include <thread>
 
+#include "common/file.h"
 #include "common/logger.h"
 #include "database/last_error.h"
 #include "database/statement.h"
@@ -23,8 +24,7 @@ namespace {
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
-constexpr std::uintmax_t reserve = 50'000'000;  // what the site may need meanwhile, and the day after
-constexpr int portion = 1000;                   // pages
+constexpr int portion = 1000;  // pages
 constexpr auto pause = 5ms;
 constexpr int operationsBetweenLooks = 50'000;  // of the engine, for some megabytes
 
@@ -68,8 +68,7 @@ class Copy {
   Copy(const DatabaseFile& from, const std::string& target, const Stopped& stopped)
       : target_(target), path_(unfinished(target)), stopped_(stopped) {
     removeUnfinishedCopy(target);
-    const fs::path folder = fs::absolute(path_).parent_path();
-    if (fs::space(folder).available < sizeOf(from.path) + sizeOf(from.path + "-wal") + reserve)
+    if (!hasRoom(path_, sizeOf(from.path) + sizeOf(from.path + "-wal")))
       throw std::runtime_error("the disk has no room for " + target);
     file_ = open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     if (file_ < 0) throw std::runtime_error("cannot write " + path_ + ": " + std::strerror(errno));

@@ -15,13 +15,19 @@ namespace {
 using data::LogTableIdx;
 using namespace std::chrono_literals;
 
-constexpr int portion = 1000;  // rows
-constexpr auto pause = 50ms;   // while the archive is written, nobody else can write anything
+constexpr auto pause = 50ms;  // while the archive is written, nobody else can write anything
 constexpr int mostRounds = 5;
 
 struct Table {
   Sql name, key;
+  int portion;  // rows
 };
+Table eventTable(const LogTableIdx& month) {
+  return {eventsOf(month), {"EVTLGUID"}, 1000};
+}
+Table imageTable(const LogTableIdx& month) {
+  return {imagesOf(month), {"IMGLGUID"}, 30};
+}
 
 void run(Statement& change) {
   if (!change.run()) throw DatabaseException(DatabaseException::_QUERY_COMPILE_ERROR);
@@ -33,17 +39,17 @@ Statement largest(Connection* connection, const char* database, const Table& tab
   return key;
 }
 
-// Copies what the archive lacks. False when the server stops meanwhile.
+// Copies what the archive lacks. False when the disk is full or the server stops meanwhile.
 bool copy(Connection* connection, const Table& table) {
   for (;;) {
     Statement rows(connection);
     rows << "INSERT INTO backup." << table.name << " SELECT * FROM main." << table.name << " WHERE "
          << table.key << " > (" << largest(connection, "backup", table) << ") ORDER BY " << table.key
-         << " LIMIT " << portion;
+         << " LIMIT " << table.portion;
     run(rows);
     if (rows.changed() == 0) return true;
     std::this_thread::sleep_for(pause);
-    if (Configuration::stopServer()) return false;
+    if (Configuration::stopServer() || !LogHelper::hasRoom(connection)) return false;
   }
 }
 
@@ -58,15 +64,13 @@ bool copyMonth(Connection* connection, const LogTableIdx& month) {
   Statement alerts(connection);
   alerts << "INSERT OR REPLACE INTO backup." << alertsOf(month) << " "
          << changedAlerts(connection, alertsOf(month));
-  if (!copy(connection, {eventsOf(month), {"EVTLGUID"}}) ||
-      !copy(connection, {imagesOf(month), {"IMGLGUID"}}))
-    return false;
+  if (!copy(connection, eventTable(month)) || !copy(connection, imageTable(month))) return false;
   run(alerts);
   return true;
 }
 
 bool isCopied(Connection* connection, const LogTableIdx& month) {
-  for (const Table& table : {Table{eventsOf(month), {"EVTLGUID"}}, Table{imagesOf(month), {"IMGLGUID"}}})
+  for (const Table& table : {eventTable(month), imageTable(month)})
     if (largest(connection, "main", table).value<std::int64_t>() >
         largest(connection, "backup", table).value<std::int64_t>())
       return false;
@@ -104,6 +108,7 @@ void dropArchived(Connection* connection) {
 }  // namespace
 
 void LogHelper::backupLogTables(Connection* connection, int months) {
+  if (!hasRoom(connection)) return;
   const LastErrorHelper errors;
   Statement old(connection);
   old << "SELECT * FROM T_LGTBIDX WHERE LGTABLENM NOT LIKE 'backup.%' AND ENDDT < datetime('now',"

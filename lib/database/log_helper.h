@@ -39,6 +39,10 @@ class LogHelper {
   // Whether the terminal's record, as it came, is in the log.
   static bool isStored(Connection* connection, std::uint32_t device, std::string_view bytes);
 
+  // Whether the disk has room for events, or the rest is left to what people may do from now on. The log is
+  // told of a full disk once a day.
+  static bool hasRoom(Connection* connection);
+
   // Stores the records, one after the other, that a terminal has uploaded. False or an exception: none of
   // them is stored.
   [[nodiscard]] static bool insertBulkEventLog(Connection* connection, std::uint32_t device,
@@ -48,7 +52,7 @@ class LogHelper {
   static LiveEvent describe(Connection* connection, const QX2Event& record);
   // Stores the record of a live event, with the picture that the event has, and gives the event its id. The
   // next upload goes on behind it unless something may be missing before it. False or an exception: nothing
-  // is stored.
+  // is stored, but where there is no room, what the event says of its door.
   [[nodiscard]] static bool insertEvent(Connection* connection, std::uint32_t device, const QX2Event& record,
                                         data::LogEvent& event);
 

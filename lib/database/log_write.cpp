@@ -1,7 +1,11 @@
 #include <algorithm>
+#include <atomic>
+#include <ctime>
 #include <map>
 
 #include "common/crypto/encoding.h"
+#include "common/file.h"
+#include "common/logger.h"
 #include "data/date_time_util.h"
 #include "database/door_helper.h"
 #include "database/entity_row.h"
@@ -220,7 +224,19 @@ bool LogHelper::isStored(Connection* connection, std::uint32_t device, std::stri
   return known.exists();
 }
 
+bool LogHelper::hasRoom(Connection* connection) {
+  constexpr std::time_t day = 24 * 3600;
+  static std::atomic<std::time_t> lastTold{0};
+  if (quorvex::hasRoom(connection->path())) return true;
+  const std::time_t today = std::time(nullptr) / day;
+  if (lastTold.exchange(today) != today)
+    log(Error, "SYS") << "the disk of " << connection->path()
+                      << " is full: events stay in the terminals until there is room again";
+  return false;
+}
+
 bool LogHelper::insertBulkEventLog(Connection* connection, std::uint32_t device, std::string_view records) {
+  if (!hasRoom(connection)) return false;
   const LastErrorHelper errors;
   Records read;
   for (; !records.empty(); records.remove_prefix(QX2Event::SIZE))
@@ -256,6 +272,11 @@ bool LogHelper::insertEvent(Connection* connection, std::uint32_t device, const 
   const LastErrorHelper errors;
   int added = 0;
   Transaction transaction(connection);
+  if (!hasRoom(connection)) {
+    Doors doors;
+    transaction.finish(updateDoors(connection, {record}, doors));
+    return false;
+  }
   if (!store(connection, {record}, added) || !setLastIndex(connection, device, record, added > 0))
     return false;
 
