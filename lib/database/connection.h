@@ -17,6 +17,7 @@ class SqliteException : public std::exception {
   explicit SqliteException(sqlite3* database);  // its last failure
 
   int errorCode() const { return code_; }
+  bool isDamage() const;  // the file is damaged, or no database at all under this key
   const char* what() const noexcept override { return message_.c_str(); }
 
  private:

@@ -137,14 +137,10 @@ void exportDatabase(const DatabaseFile& from, const DatabaseFile& target, const 
     open(source, from.path);
     const auto look = [](void* copy) { return static_cast<Copy*>(copy)->goesOn() ? 0 : 1; };
     sqlite3_progress_handler(source.database()->handle(), operationsBetweenLooks, look, &copy);
-    const auto run = [](Statement& statement) {
-      if (!statement.run()) throw std::runtime_error(LastError::getInstance()->message());
-    };
-    run(Statement(&source) << "ATTACH DATABASE " << copy.path() << " AS encrypted KEY " << target.key);
-    run(Statement(&source) << "BEGIN");
-    run(Statement(&source) << "SELECT sqlcipher_export('encrypted')");
-    run(Statement(&source) << "COMMIT");
-    run(Statement(&source) << "DETACH DATABASE encrypted");
+    Statement attach(&source);
+    if (!(attach << "ATTACH DATABASE " << copy.path() << " AS encrypted KEY " << target.key).run())
+      throw std::runtime_error(LastError::getInstance()->message());
+    source.execute("BEGIN; SELECT sqlcipher_export('encrypted'); COMMIT; DETACH DATABASE encrypted");
   }
   copy.finish();
 }
@@ -162,6 +158,19 @@ bool settleDatabase(const std::string& path, bool encrypted) {
   fs::rename(exported, path);
   syncFolderOf(path);
   return true;
+}
+
+void requireReadable(const DatabaseFile& file) {
+  const Database database(file.path, file.key);
+  if (sqlite3_exec(database.handle(), "SELECT 1 FROM sqlite_master", nullptr, nullptr, nullptr) != SQLITE_OK)
+    throw SqliteException(database.handle());
+}
+
+std::string setAside(const std::string& path, const std::string& ending) {
+  const std::string kept = freePath(path + ending);
+  for (const char* part : {"-wal", "-shm", ""})
+    if (fs::exists(path + part)) fs::rename(path + part, kept + part);
+  return kept;
 }
 
 }  // namespace quorvex::database

@@ -1,8 +1,10 @@
 #include <chrono>
+#include <cstring>
 #include <thread>
 
 #include "common/configuration.h"
 #include "common/logger.h"
+#include "data/date_time_util.h"
 #include "database/entity_row.h"
 #include "database/last_error.h"
 #include "database/log_helper.h"
@@ -77,17 +79,62 @@ bool isCopied(Connection* connection, const LogTableIdx& month) {
   return !changedAlerts(connection, alertsOf(month)).exists();
 }
 
+// Whether the archive has the same events as far as both go. Else a backup was put back and has gone on by
+// itself, and the archive may have the only copy of what came after it the first time.
+bool belongTogether(Connection* connection, const LogTableIdx& month) {
+  const Table table = eventTable(month);
+  Statement last(connection), differs(connection);
+  last << " WHERE EVTLGUID = MIN((" << largest(connection, "main", table) << "), ("
+       << largest(connection, "backup", table) << "))";
+  differs << "SELECT EVT, DEVLGIDX, DEVDT, DEVUID FROM main." << table.name << last
+          << " EXCEPT SELECT EVT, DEVLGIDX, DEVDT, DEVUID FROM backup." << table.name << last;
+  return !differs.exists();
+}
+
+void pointToArchive(Connection* connection, const LogTableIdx& month) {
+  Statement names(connection);
+  names << "UPDATE T_LGTBIDX SET LGTABLENM = 'backup.' || LGTABLENM,"
+           " LGIMGDATTABLENM = 'backup.' || LGIMGDATTABLENM, ALMEVTTABLENM = 'backup.' || ALMEVTTABLENM,"
+           " LGALMTRSTRCTABLENM = 'backup.' || LGALMTRSTRCTABLENM WHERE LGTABLENM = "
+        << month.getValueString(LogTableIdx::_LOG_TABLE);
+  run(names);
+}
+
 // Lets the copy stand for the month, unless something has come since.
 bool replaceByCopy(Connection* connection, const LogTableIdx& month) {
   Transaction transaction(connection);
   if (!isCopied(connection, month)) return false;
-  Statement names(connection);
-  names << "UPDATE T_LGTBIDX SET LGTABLENM = 'backup.' || LGTABLENM,"
-           " LGIMGDATTABLENM = 'backup.' || LGIMGDATTABLENM, ALMEVTTABLENM = 'backup.' || ALMEVTTABLENM,"
-           " LGALMTRSTRCTABLENM = 'backup.' || LGALMTRSTRCTABLENM WHERE TABLEIDXUID = "
-        << month.getValueInt(LogTableIdx::_ID);
-  run(names);
+  pointToArchive(connection, month);
   return transaction.finish();
+}
+
+// Lets the index point to what the archive has of a month that the main file lacks, or has fewer events of:
+// an older backup was put back.
+void findAgain(Connection* connection, const std::string& events) {
+  Statement known(connection), last(connection), alerts(connection);
+  const std::optional<Row> row = (known << "SELECT * FROM T_LGTBIDX WHERE LGTABLENM = " << events).first();
+  if (row) {
+    const auto month = entityOf<LogTableIdx>(*row);
+    createMonthTables(connection, "backup", month);
+    if (largest(connection, "backup", eventTable(month)).value<std::int64_t>() <=
+            largest(connection, "main", eventTable(month)).value<std::int64_t>() ||
+        !belongTogether(connection, month) || !copy(connection, imageTable(month)))
+      return;
+    run(alerts << "INSERT OR IGNORE INTO backup." << alertsOf(month) << " SELECT * FROM main."
+               << alertsOf(month));
+    pointToArchive(connection, month);
+  } else {
+    const auto time = (last << "SELECT MAX(DEVDT) FROM backup." << Sql{events}).value<std::int64_t>();
+    if (!time) return;
+    const int name = std::stoi(events.substr(std::strlen("T_LG")));
+    const boost::gregorian::date first(name / 100, name % 100, 1);
+    const LogTableIdx month = monthOf(first, data::DateTimeUtil::fromPosix64(time).date().end_of_month());
+    Transaction transaction(connection);
+    enterMonth(connection, month);
+    pointToArchive(connection, month);
+    transaction.finish();
+  }
+  log(Warning, "SYS") << "event log: found again in the archive: " << events;
 }
 
 // What the main file still has of archived months. Indexes first and one at a time: with millions of events
@@ -118,6 +165,10 @@ void LogHelper::backupLogTables(Connection* connection, int months) {
   for (const Row& row : old.rows()) {
     const auto month = entityOf<LogTableIdx>(row);
     createMonthTables(connection, "backup", month);
+    if (!belongTogether(connection, month)) {
+      log(Warning, "SYS") << "event log: the archive has other events of " << eventsOf(month).text;
+      continue;
+    }
     int round = 0;
     do {
       if (!copyMonth(connection, month)) return;
@@ -130,7 +181,15 @@ void LogHelper::backupLogTables(Connection* connection, int months) {
 
 void LogHelper::completeArchive(Connection* connection) {
   const LastErrorHelper errors;
-  Statement archived(connection);
+  Statement unknown(connection), archived(connection);
+  unknown << "SELECT name FROM backup.sqlite_master WHERE type = 'table' AND name GLOB 'T_LG[0-9]*'"
+             " AND NOT EXISTS (SELECT 1 FROM T_LGTBIDX WHERE LGTABLENM = 'backup.' || name)";
+  for (const std::string& events : unknown.list<std::string>()) try {
+      findAgain(connection, events);
+    } catch (const std::exception& e) {  // the doors need no old events
+      log(Error, "SYS") << "event log: cannot look for " << events << " in the archive: " << e.what();
+    }
+
   archived << "SELECT * FROM T_LGTBIDX WHERE LGTABLENM LIKE 'backup.%'";
   for (const Row& row : archived.rows()) {
     const auto month = entityOf<LogTableIdx>(row);

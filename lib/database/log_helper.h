@@ -78,8 +78,9 @@ class LogHelper {
   // everything finds them as before. Takes its time, so that others can write meanwhile; what a stop or a
   // crash leaves undone is gone on with next time.
   static void backupLogTables(Connection* connection, int months);
-  // At the start: an archive that is missing, or older than the database, gets the tables of the months that
-  // it should hold, empty. Without them no list of events could be read.
+  // At the start, before anything new is stored. An archive that is newer than the database tells it what it
+  // lacks. One that is missing, or older, gets the tables of the months that it should hold, empty: without
+  // them no list of events could be read.
   static void completeArchive(Connection* connection);
 
   // Alerts by week for the period "1", by month for "2", else by day; each with the counts of the three types
