@@ -49,7 +49,7 @@ void addEvents(Connection* connection) {
     const std::string name = monthText(month);
     const std::int64_t start =
         DateTimeUtil::toPosix64(name.substr(0, 4) + "-" + name.substr(4) + "-01T00:00:00Z");
-    upload(connection, start, 1);  // makes the tables
+    addMonth(connection, std::stoi(name.substr(0, 4)), std::stoi(name.substr(4)));
     connection->execute("INSERT INTO T_LG" + name +
                         " (EVT, DEVLGIDX, DEVDT, SRVDT, DEVUID, USRID, DRUID, TNAKEY) SELECT 4102, I, " +
                         std::to_string(start) +
@@ -107,7 +107,8 @@ class Plain {
 void storeEvents(Connection* connection) {
   constexpr int portion = 1000;
   std::int64_t time = 1720000000, plainTime = 1700000000, index = 0;
-  upload(connection, plainTime, 1);  // makes the tables
+  addMonth(connection, 2024, 7);
+  addMonth(connection, 2023, 11);
   Plain insert(connection,
                "INSERT INTO T_LG202311 (EVT, DEVLGIDX, DEVDT, SRVDT, DEVUID, USRID, DRUID, TNAKEY)"
                " VALUES (4102, ?, ?, '2023-11-14 00:00:00', 540000001, ?, 1, 0)");

@@ -18,6 +18,7 @@
 #include <type_traits>
 
 #include "common/crypto/crypto.h"
+#include "common/file.h"
 #include "common/logger.h"
 
 namespace quorvex {
@@ -72,8 +73,7 @@ bool read(const std::string& file, ptree& tree, const char* failure) {
   } catch (const std::exception& e) {
     log(Error, "DBG") << failure << e.what();  // with the line in round brackets
   }
-  std::string kept = file + ".bad";
-  for (int next = 2; std::filesystem::exists(kept); ++next) kept = file + ".bad" + std::to_string(next);
+  const std::string kept = freePath(file + ".bad");
   if (std::rename(file.c_str(), kept.c_str()) == 0)
     log(Error, "DBG") << "the defaults take the place of " << file << ", which is now " << kept;
   else

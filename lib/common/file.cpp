@@ -6,11 +6,14 @@
 
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <stdexcept>
 
 namespace quorvex {
 namespace {
+
+constexpr std::uintmax_t reserve = 50'000'000;
 
 [[noreturn]] void fail(const std::string& what, const std::string& path) {
   throw std::runtime_error(what + " " + path + ": " + std::strerror(errno));
@@ -63,6 +66,18 @@ void writeFile(const std::string& path, const std::string& text, mode_t mode) {
     fsync(dir);
     close(dir);
   }
+}
+
+std::string freePath(const std::string& path) {
+  std::string free = path;
+  for (int next = 2; std::filesystem::exists(free); ++next) free = path + std::to_string(next);
+  return free;
+}
+
+bool hasRoom(const std::string& path, std::uintmax_t bytes) {
+  std::error_code unknown;  // then whatever is written will tell
+  const auto folder = std::filesystem::absolute(path).parent_path();
+  return std::filesystem::space(folder, unknown).available >= bytes + reserve;
 }
 
 }  // namespace quorvex

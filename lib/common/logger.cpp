@@ -39,7 +39,7 @@ std::ostream& operator<<(std::ostream& out, severity_level severity) {
 namespace {
 
 // In bytes. The log must not fill the card, where nothing could be stored any more.
-constexpr std::uintmax_t allFiles = 200'000'000, fullFile = 10'000'000;
+constexpr std::uintmax_t allFiles = 200'000'000, fullFile = 10'000'000, leftFree = 25'000'000;
 
 // A line passes when its channel's threshold or the level of the whole sink is met.
 struct Filter {
@@ -114,8 +114,9 @@ Sink fileSink(const Filter& filter) {
       keywords::auto_flush = true);
   try {
     // Old files go when one is full or the day ends, so there must be room for the one that is written.
-    backend->set_file_collector(
-        sinks::file::make_collector(keywords::target = "logs", keywords::max_size = allFiles - fullFile));
+    backend->set_file_collector(sinks::file::make_collector(keywords::target = "logs",
+                                                            keywords::max_size = allFiles - fullFile,
+                                                            keywords::min_free_space = leftFree));
     backend->scan_for_files(sinks::file::scan_matching, isFirstOfDayFull());
   } catch (const std::exception& e) {  // the doors need no log
     log(Warning, "SYS") << "old log files stay: " << e.what();

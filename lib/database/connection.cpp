@@ -47,6 +47,11 @@ SqliteException::SqliteException(int code, const std::string& text)
 SqliteException::SqliteException(sqlite3* database)
     : SqliteException(sqlite3_errcode(database), sqlite3_errmsg(database)) {}
 
+bool SqliteException::isDamage() const {
+  if (code_ == SQLITE_CORRUPT || code_ == SQLITE_NOTADB) return true;
+  return message_.find(sqlite3_errstr(SQLITE_CORRUPT)) != std::string::npos;  // an export tells no code
+}
+
 Database::Database(const std::string& path, const std::string& key) {
   const int result = sqlite3_open(path.c_str(), &handle_);
   if (result != SQLITE_OK) {

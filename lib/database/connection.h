@@ -17,6 +17,7 @@ class SqliteException : public std::exception {
   explicit SqliteException(sqlite3* database);  // its last failure
 
   int errorCode() const { return code_; }
+  bool isDamage() const;  // the file is damaged, or no database at all under this key
   const char* what() const noexcept override { return message_.c_str(); }
 
  private:
@@ -58,6 +59,7 @@ class Connection {
   bool open();  // false when it fails; the log says why
   void close();
   bool isOpen() const { return database_ != nullptr; }
+  const std::string& path() const { return path_; }
 
   // What has been committed outlives a power cut, unless it may be lost with the power: that saves the wait
   // for the disk. Not within a transaction.

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "common/logger.h"
+#include "database/database_copy.h"
 #include "database/database_exception.h"
 #include "database/schema_maintainer.h"
 #include "database/statement.h"
@@ -37,7 +38,7 @@ void ConnectionManager::init(int type, const std::string& path, const std::strin
   const bool newSite = !folder.empty() && std::filesystem::create_directories(folder);
   const bool missing = !std::filesystem::exists(path);
   if (missing) log(newSite ? Info : Error, "SYS") << "database file does not exist.";
-  if (missing || isEmpty()) create();
+  if (missing || isEmpty(path)) create();
 
   for (int failed = 1; !update(); ++failed) {
     if (failed == upgradeTries)
@@ -47,19 +48,20 @@ void ConnectionManager::init(int type, const std::string& path, const std::strin
 }
 
 // As a process leaves it that was killed while it made the database.
-bool ConnectionManager::isEmpty() {
-  Connection connection(path_, key_, false);
+bool ConnectionManager::isEmpty(const std::string& path) {
+  Connection connection(path, key_, false, false);
   return connection.open() && !(Statement(&connection) << "SELECT 1 FROM sqlite_master").exists();
 }
 
 void ConnectionManager::create() {
   const std::string archive = path_ + ".log.bk";
-  const bool hadArchive = std::filesystem::exists(archive);
+  if (std::filesystem::exists(archive) && !isEmpty(archive))
+    log(Error, "SYS") << "the old events of another database are now in " << setAside(archive, ".old");
   Connection connection(path_, key_, false);
   if (connection.open() && SchemaMaintainer(&connection).create()) return;
   connection.close();
   removeDatabase(path_);  // half-made, it would keep every later start from making a whole one
-  if (!hadArchive) removeDatabase(archive);
+  removeDatabase(archive);
   throw DatabaseException(DatabaseException::_SCHEMA_UPDATE_ERROR);
 }
 

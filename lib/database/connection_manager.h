@@ -33,7 +33,7 @@ class ConnectionManager : public common::Singleton<ConnectionManager> {
   void clear();
 
  private:
-  bool isEmpty();
+  bool isEmpty(const std::string& path);
   void create();
   bool update();
   Connection* ownConnection();  // of the calling thread, perhaps not open yet

@@ -12,6 +12,7 @@
 #include <stdexcept>
 #include <thread>
 
+#include "common/file.h"
 #include "common/logger.h"
 #include "database/last_error.h"
 #include "database/statement.h"
@@ -23,8 +24,7 @@ namespace {
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
-constexpr std::uintmax_t reserve = 50'000'000;  // what the site may need meanwhile, and the day after
-constexpr int portion = 1000;                   // pages
+constexpr int portion = 1000;  // pages
 constexpr auto pause = 5ms;
 constexpr int operationsBetweenLooks = 50'000;  // of the engine, for some megabytes
 
@@ -68,8 +68,7 @@ class Copy {
   Copy(const DatabaseFile& from, const std::string& target, const Stopped& stopped)
       : target_(target), path_(unfinished(target)), stopped_(stopped) {
     removeUnfinishedCopy(target);
-    const fs::path folder = fs::absolute(path_).parent_path();
-    if (fs::space(folder).available < sizeOf(from.path) + sizeOf(from.path + "-wal") + reserve)
+    if (!hasRoom(path_, sizeOf(from.path) + sizeOf(from.path + "-wal")))
       throw std::runtime_error("the disk has no room for " + target);
     file_ = open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     if (file_ < 0) throw std::runtime_error("cannot write " + path_ + ": " + std::strerror(errno));
@@ -138,14 +137,10 @@ void exportDatabase(const DatabaseFile& from, const DatabaseFile& target, const 
     open(source, from.path);
     const auto look = [](void* copy) { return static_cast<Copy*>(copy)->goesOn() ? 0 : 1; };
     sqlite3_progress_handler(source.database()->handle(), operationsBetweenLooks, look, &copy);
-    const auto run = [](Statement& statement) {
-      if (!statement.run()) throw std::runtime_error(LastError::getInstance()->message());
-    };
-    run(Statement(&source) << "ATTACH DATABASE " << copy.path() << " AS encrypted KEY " << target.key);
-    run(Statement(&source) << "BEGIN");
-    run(Statement(&source) << "SELECT sqlcipher_export('encrypted')");
-    run(Statement(&source) << "COMMIT");
-    run(Statement(&source) << "DETACH DATABASE encrypted");
+    Statement attach(&source);
+    if (!(attach << "ATTACH DATABASE " << copy.path() << " AS encrypted KEY " << target.key).run())
+      throw std::runtime_error(LastError::getInstance()->message());
+    source.execute("BEGIN; SELECT sqlcipher_export('encrypted'); COMMIT; DETACH DATABASE encrypted");
   }
   copy.finish();
 }
@@ -163,6 +158,19 @@ bool settleDatabase(const std::string& path, bool encrypted) {
   fs::rename(exported, path);
   syncFolderOf(path);
   return true;
+}
+
+void requireReadable(const DatabaseFile& file) {
+  const Database database(file.path, file.key);
+  if (sqlite3_exec(database.handle(), "SELECT 1 FROM sqlite_master", nullptr, nullptr, nullptr) != SQLITE_OK)
+    throw SqliteException(database.handle());
+}
+
+std::string setAside(const std::string& path, const std::string& ending) {
+  const std::string kept = freePath(path + ending);
+  for (const char* part : {"-wal", "-shm", ""})
+    if (fs::exists(path + part)) fs::rename(path + part, kept + part);
+  return kept;
 }
 
 }  // namespace quorvex::database

@@ -25,4 +25,10 @@ void exportDatabase(const DatabaseFile& from, const DatabaseFile& target, const 
 // and has no export.
 bool settleDatabase(const std::string& path, bool encrypted);
 
+// Throws SqliteException when the engine cannot say what tables it has.
+void requireReadable(const DatabaseFile& file);
+
+// Gives a database another name, with this behind it, where no earlier one stands. Returns that name.
+std::string setAside(const std::string& path, const std::string& ending);
+
 }  // namespace quorvex::database

@@ -39,6 +39,10 @@ class LogHelper {
   // Whether the terminal's record, as it came, is in the log.
   static bool isStored(Connection* connection, std::uint32_t device, std::string_view bytes);
 
+  // Whether the disk has room for events, or the rest is left to what people may do from now on. The log is
+  // told of a full disk once a day.
+  static bool hasRoom(Connection* connection);
+
   // Stores the records, one after the other, that a terminal has uploaded. False or an exception: none of
   // them is stored.
   [[nodiscard]] static bool insertBulkEventLog(Connection* connection, std::uint32_t device,
@@ -48,7 +52,7 @@ class LogHelper {
   static LiveEvent describe(Connection* connection, const QX2Event& record);
   // Stores the record of a live event, with the picture that the event has, and gives the event its id. The
   // next upload goes on behind it unless something may be missing before it. False or an exception: nothing
-  // is stored.
+  // is stored, but where there is no room, what the event says of its door.
   [[nodiscard]] static bool insertEvent(Connection* connection, std::uint32_t device, const QX2Event& record,
                                         data::LogEvent& event);
 
@@ -70,12 +74,13 @@ class LogHelper {
   // Acknowledges an alert, known by its event's id and time. Throws 65638 when there is no such month.
   [[nodiscard]] static bool updateAlert(Connection* connection, data::Alert& alert);
 
-  // Moves the months before the last `months` whole ones into the archive, where everything finds them as
-  // before. Takes its time, so that others can write meanwhile; what a stop or a crash leaves undone is gone
-  // on with next time.
+  // Moves the months before the last `months` whole ones, but never the newest, into the archive, where
+  // everything finds them as before. Takes its time, so that others can write meanwhile; what a stop or a
+  // crash leaves undone is gone on with next time.
   static void backupLogTables(Connection* connection, int months);
-  // At the start: an archive that is missing, or older than the database, gets the tables of the months that
-  // it should hold, empty. Without them no list of events could be read.
+  // At the start, before anything new is stored. An archive that is newer than the database tells it what it
+  // lacks. One that is missing, or older, gets the tables of the months that it should hold, empty: without
+  // them no list of events could be read.
   static void completeArchive(Connection* connection);
 
   // Alerts by week for the period "1", by month for "2", else by day; each with the counts of the three types

@@ -1,13 +1,13 @@
 #include "database/log_month.h"
 
 #include <boost/algorithm/string/replace.hpp>
-#include <boost/date_time/gregorian/gregorian_types.hpp>
 
 #include "database/entity_row.h"
 
 namespace quorvex::database {
 namespace {
 
+using boost::gregorian::date;
 using data::LogTableIdx;
 
 // Events are numbered from 1 and never deleted, so the largest number is also their count. The first index
@@ -60,8 +60,16 @@ const struct {
                   {LogTableIdx::_LOG_ALARM_TRACE_TABLE, "T_LGALMTRSTRC"},
                   {LogTableIdx::_LOG_ALARM_EVENT_TABLE, "T_ALMEVT"}};
 
-std::string yearAndMonth(const ptime& time) {
-  return std::to_string(time.date().year() * 100 + time.date().month());
+std::string yearAndMonth(const date& day) {
+  return std::to_string(day.year() * 100 + day.month());
+}
+
+date dayOf(const LogTableIdx& month, int bound) {
+  return month.getValueDateTime(bound).date();
+}
+
+bool isFarAway(const date& day) {
+  return std::abs((day - boost::gregorian::day_clock::universal_day()).days()) > 366;
 }
 
 }  // namespace
@@ -79,21 +87,41 @@ LogTableIdx openMonth(Connection* connection, const ptime& time) {
   const std::vector<LogTableIdx> known = monthsBetween(connection, time, time);
   if (!known.empty()) return known.front();
 
-  const boost::gregorian::date day = time.date();
-  LogTableIdx month;
-  for (const auto& [field, prefix] : tableNames) month.setValue(field, prefix + yearAndMonth(time));
-  month.setValue(LogTableIdx::_START_DATETIME, ptime({day.year(), day.month(), 1}));
-  month.setValue(LogTableIdx::_END_DATETIME,
-                 ptime(day.end_of_month(), boost::posix_time::time_duration(23, 59, 59)));
-  month.setValue(LogTableIdx::_IS_CURRENT, "N");
+  const date day = time.date();
+  date first(day.year(), day.month(), 1), last = day.end_of_month();
+  if (isFarAway(day)) {
+    first = date(day.year(), 1, 1);
+    last = date(day.year(), 12, 31);
+    for (const LogTableIdx& other : monthsBetween(connection, ptime(first), ptime(last))) {
+      const boost::gregorian::days next(1);
+      if (dayOf(other, LogTableIdx::_END_DATETIME) < day)
+        first = std::max(first, dayOf(other, LogTableIdx::_END_DATETIME) + next);
+      else
+        last = std::min(last, dayOf(other, LogTableIdx::_START_DATETIME) - next);
+    }
+  }
+  const LogTableIdx month = monthOf(first, last);
   createMonthTables(connection, "main", month);
-  if (!Columns(month).insert(connection, "T_LGTBIDX"))
-    throw DatabaseException(DatabaseException::_QUERY_COMPILE_ERROR);
+  enterMonth(connection, month);
   return month;
 }
 
+LogTableIdx monthOf(const date& first, const date& last) {
+  LogTableIdx month;
+  for (const auto& [field, prefix] : tableNames) month.setValue(field, prefix + yearAndMonth(first));
+  month.setValue(LogTableIdx::_START_DATETIME, ptime(first));
+  month.setValue(LogTableIdx::_END_DATETIME, ptime(last, boost::posix_time::time_duration(23, 59, 59)));
+  month.setValue(LogTableIdx::_IS_CURRENT, "N");
+  return month;
+}
+
+void enterMonth(Connection* connection, const LogTableIdx& month) {
+  if (!Columns(month).insert(connection, "T_LGTBIDX"))
+    throw DatabaseException(DatabaseException::_QUERY_COMPILE_ERROR);
+}
+
 void createMonthTables(Connection* connection, const std::string& database, const LogTableIdx& month) {
-  const std::string name = yearAndMonth(month.getValueDateTime(LogTableIdx::_START_DATETIME));
+  const std::string name = yearAndMonth(dayOf(month, LogTableIdx::_START_DATETIME));
   std::string sql = monthTables;
   boost::replace_all(sql, "MONTH", name);
   boost::replace_all(sql, "DB.", database + ".");

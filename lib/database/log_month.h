@@ -1,12 +1,16 @@
 #pragma once
 
+#include <boost/date_time/gregorian/gregorian_types.hpp>
+
 #include "data/event.h"
 #include "database/statement.h"
 
 namespace quorvex::database {
 
 // The event log has tables of its own for every month, of the terminals' clocks in UTC. T_LGTBIDX names them:
-// once they are in the archive, with "backup." in front.
+// once they are in the archive, with "backup." in front. A clock that has gone wrong may name any month from
+// 1970 to 2106, so what lies more than a year away has one set of tables for a whole year, or for what other
+// sets leave of it.
 inline Sql eventsOf(const data::LogTableIdx& month) {
   return Sql{month.getValueString(data::LogTableIdx::_LOG_TABLE)};
 }
@@ -22,6 +26,10 @@ std::vector<data::LogTableIdx> monthsBetween(Connection* connection, const ptime
 
 // The month of an event that is about to be stored, made if it is the first.
 data::LogTableIdx openMonth(Connection* connection, const ptime& time);
+
+// From the first of one month to the end of another, or of the same. The names come from the first.
+data::LogTableIdx monthOf(const boost::gregorian::date& first, const boost::gregorian::date& last);
+void enterMonth(Connection* connection, const data::LogTableIdx& month);  // in the index
 
 // Makes what the month lacks of its tables in "main" or "backup".
 void createMonthTables(Connection* connection, const std::string& database, const data::LogTableIdx& month);

@@ -1,7 +1,11 @@
 #include <algorithm>
+#include <atomic>
+#include <ctime>
 #include <map>
 
 #include "common/crypto/encoding.h"
+#include "common/file.h"
+#include "common/logger.h"
 #include "data/date_time_util.h"
 #include "database/door_helper.h"
 #include "database/entity_row.h"
@@ -42,13 +46,20 @@ struct DoorChange {
 
 struct Month {
   data::LogTableIdx tables;
+  ptime start;
   std::int64_t last;  // event from before
 };
+using Months = std::map<ptime, Month>;  // by their ends
 
-Month openMonthOf(Connection* connection, const ptime& time) {
+const Month& openMonthOf(Connection* connection, Months& months, const ptime& time) {
+  const auto found = months.lower_bound(time);
+  if (found != months.end() && found->second.start <= time) return found->second;
   const data::LogTableIdx tables = openMonth(connection, time);
   Statement last(connection);
-  return {tables, (last << "SELECT MAX(EVTLGUID) FROM " << eventsOf(tables)).value<std::int64_t>()};
+  last << "SELECT MAX(EVTLGUID) FROM " << eventsOf(tables);
+  const ptime end = tables.getValueDateTime(data::LogTableIdx::_END_DATETIME);
+  const ptime start = tables.getValueDateTime(data::LogTableIdx::_START_DATETIME);
+  return months.emplace(end, Month{tables, start, last.value<std::int64_t>()}).first->second;
 }
 
 bool raiseAlerts(Connection* connection, const Month& month) {
@@ -59,25 +70,38 @@ bool raiseAlerts(Connection* connection, const Month& month) {
   return insert.run();
 }
 
-template <class Key, class Value, class Make>
-Value& madeOnce(std::map<Key, Value>& made, const Key& key, Make&& make) {
-  const auto found = made.find(key);
-  return found != made.end() ? found->second : made.emplace(key, make()).first->second;
+// The door that each device serves, or several.
+using Doors = std::map<std::uint32_t, LogHelper::Ids>;
+
+const LogHelper::Ids& doorsOf(Connection* connection, Doors& doors, std::uint32_t device) {
+  const auto found = doors.find(device);
+  if (found != doors.end()) return found->second;
+  return doors.emplace(device, LogHelper::getDoorsOfDevice(connection, device)).first->second;
+}
+
+// Lets the alarms among the records show in the status of the doors.
+bool updateDoors(Connection* connection, const Records& records, Doors& doors) {
+  std::map<std::int64_t, DoorChange> changes;
+  for (const QX2Event& record : records) {
+    const LogHelper::Ids& at = doorsOf(connection, doors, record.deviceId);
+    if (at.size() == 1) changes[at.front()].add(record.code);
+  }
+  for (const auto& [door, change] : changes)
+    if (change.clear && !DoorHelper::updateDoorStatus(connection, door, change.set, change.clear))
+      return false;
+  return true;
 }
 
 // Stores the records with all that follows from them, in the caller's transaction, and counts those that are
 // new.
 bool store(Connection* connection, const Records& records, int& added) {
-  std::map<boost::gregorian::date, Month> months;  // by last day
-  std::map<std::uint32_t, LogHelper::Ids> doors;   // by device
-  std::map<std::int64_t, DoorChange> doorChanges;
+  Months months;
+  Doors doors;
   const std::string now = DateTimeUtil::getCurrentUTCString();
   for (const QX2Event& record : records) {
     const ptime time = DateTimeUtil::fromPosix64(record.dateTime);
-    const Month& month =
-        madeOnce(months, time.date().end_of_month(), [&] { return openMonthOf(connection, time); });
-    const LogHelper::Ids& at = madeOnce(
-        doors, record.deviceId, [&] { return LogHelper::getDoorsOfDevice(connection, record.deviceId); });
+    const Month& month = openMonthOf(connection, months, time);
+    const LogHelper::Ids& at = doorsOf(connection, doors, record.deviceId);
     const Cell door = at.size() == 1 ? Cell(at.front()) : Cell();
     const Cell user = record.userId.empty() ? Cell() : Cell(record.userId);
     Statement insert(connection);
@@ -87,14 +111,10 @@ bool store(Connection* connection, const Records& records, int& added) {
            << user << ", " << door << ", " << record.tnaKey << ")";
     if (!insert.run()) return false;
     added += insert.changed();
-    if (at.size() == 1) doorChanges[at.front()].add(record.code);
   }
-  for (const auto& [day, month] : months)
+  for (const auto& [end, month] : months)
     if (!raiseAlerts(connection, month)) return false;
-  for (const auto& [door, change] : doorChanges)
-    if (change.clear && !DoorHelper::updateDoorStatus(connection, door, change.set, change.clear))
-      return false;
-  return true;
+  return updateDoors(connection, records, doors);
 }
 
 // Lets the next upload go on behind the records.
@@ -204,7 +224,19 @@ bool LogHelper::isStored(Connection* connection, std::uint32_t device, std::stri
   return known.exists();
 }
 
+bool LogHelper::hasRoom(Connection* connection) {
+  constexpr std::time_t day = 24 * 3600;
+  static std::atomic<std::time_t> lastTold{0};
+  if (quorvex::hasRoom(connection->path())) return true;
+  const std::time_t today = std::time(nullptr) / day;
+  if (lastTold.exchange(today) != today)
+    log(Error, "SYS") << "the disk of " << connection->path()
+                      << " is full: events stay in the terminals until there is room again";
+  return false;
+}
+
 bool LogHelper::insertBulkEventLog(Connection* connection, std::uint32_t device, std::string_view records) {
+  if (!hasRoom(connection)) return false;
   const LastErrorHelper errors;
   Records read;
   for (; !records.empty(); records.remove_prefix(QX2Event::SIZE))
@@ -240,6 +272,11 @@ bool LogHelper::insertEvent(Connection* connection, std::uint32_t device, const 
   const LastErrorHelper errors;
   int added = 0;
   Transaction transaction(connection);
+  if (!hasRoom(connection)) {
+    Doors doors;
+    transaction.finish(updateDoors(connection, {record}, doors));
+    return false;
+  }
   if (!store(connection, {record}, added) || !setLastIndex(connection, device, record, added > 0))
     return false;
 

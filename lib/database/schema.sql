@@ -237,7 +237,7 @@ CREATE TABLE T_BLKL (
   ISSDCNT INTEGER,
   RGDDT TEXT        -- UTC
 );
--- Upgrade 23 adds T_RMBLKL: entries that terminals must forget.
+-- Upgrade 24 adds T_RMBLKL: entries that terminals must forget.
 
 
 -- Schedules

@@ -35,7 +35,7 @@ bool SchemaMaintainer::update() {
     Transaction transaction(connection_);
     const int version = getCurrentVersion();
     for (const Upgrade& upgrade : upgrades())
-      if (upgrade.version > version) connection_->execute(upgrade.sql);
+      if (upgrade.version > version && !isDone(upgrade)) connection_->execute(upgrade.sql);
     const int newest = upgrades().back().version;
     return transaction.finish(
         (Statement(connection_) << "UPDATE T_SYSCFG SET VAL = " << newest << " WHERE SYSCFGUID = 1000")
@@ -44,6 +44,10 @@ bool SchemaMaintainer::update() {
     log(Error, "SYS") << "failed to update DB schema : " << e.what();
     return false;
   }
+}
+
+bool SchemaMaintainer::isDone(const Upgrade& upgrade) {
+  return !upgrade.unless.empty() && (Statement(connection_) << Sql{upgrade.unless}).exists();
 }
 
 int SchemaMaintainer::getCurrentVersion() {

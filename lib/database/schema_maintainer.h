@@ -3,6 +3,7 @@
 namespace quorvex::database {
 
 class Connection;
+struct Upgrade;
 
 // Makes the tables of a new database and brings those of an older one to the present version. Needs a
 // connection with foreign keys off, since upgrades rebuild tables that others refer to.
@@ -19,6 +20,8 @@ class SchemaMaintainer {
   bool isOutOfDate();
 
  private:
+  bool isDone(const Upgrade& upgrade);
+
   Connection* const connection_;
 };
 

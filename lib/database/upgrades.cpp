@@ -359,15 +359,6 @@ const std::vector<Upgrade>& upgrades() {
       // direct members. It came with version 15, but had deleted users too.
       {23, R"(
         UPDATE T_DEVTYP SET JSNMSK = 3 WHERE DEVTYPUID = 6;
-        ALTER TABLE T_DEV ADD COLUMN CFGDUE INTEGER NOT NULL DEFAULT 0;
-        ALTER TABLE T_DEV ADD COLUMN CFGEDT INTEGER NOT NULL DEFAULT 0;
-        ALTER TABLE T_DEV ADD COLUMN CFGSET TEXT DEFAULT ' ';
-        CREATE TABLE T_RMBLKL (
-          BLKID   TEXT NOT NULL,     -- the card's number, or the user's id when he had been issued the card
-          ISSDCNT INTEGER NOT NULL,  -- 0, or which issue to him it was
-          LSTMOD  INTEGER NOT NULL,  -- the version of the blacklist without it
-          PRIMARY KEY (BLKID, ISSDCNT)
-        );
         DROP VIEW IF EXISTS V_ACSGR_USS;
         CREATE VIEW V_ACSGR_USS AS
         WITH RECURSIVE UGRS (USRUID, USRGRUID, PARENTUSRGRUID) AS (
@@ -418,6 +409,19 @@ const std::vector<Upgrade>& upgrades() {
         INSERT INTO sqlite_stat1 (tbl, idx, stat) VALUES
           ('T_USR', 'IX_USR_NM', '200000 200000 200000 2'),
           ('T_USR', 'IX_USR_USRID', '200000 200000 200000 1'))"},
+      // For a time upgrade 23 brought these: first the columns alone, then all.
+      {24, R"(
+        ALTER TABLE T_DEV ADD COLUMN CFGDUE INTEGER NOT NULL DEFAULT 0;
+        ALTER TABLE T_DEV ADD COLUMN CFGEDT INTEGER NOT NULL DEFAULT 0;
+        ALTER TABLE T_DEV ADD COLUMN CFGSET TEXT DEFAULT ' ')",
+       "SELECT 1 FROM sqlite_master WHERE name = 'T_DEV' AND sql LIKE '%CFGDUE%'"},
+      {24, R"(
+        CREATE TABLE IF NOT EXISTS T_RMBLKL (
+          BLKID   TEXT NOT NULL,     -- the card's number, or the user's id when he had been issued the card
+          ISSDCNT INTEGER NOT NULL,  -- 0, or which issue to him it was
+          LSTMOD  INTEGER NOT NULL,  -- the version of the blacklist without it
+          PRIMARY KEY (BLKID, ISSDCNT)
+        ))"},
       {25, R"(
         ALTER TABLE T_DEV ADD COLUMN TLDSLV TEXT NOT NULL DEFAULT '';
         ALTER TABLE T_DEV ADD COLUMN TLDOPR TEXT NOT NULL DEFAULT '')"},

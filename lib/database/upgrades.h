@@ -9,9 +9,11 @@ namespace quorvex::database {
 struct Upgrade {
   int version;
   std::string sql;
+  std::string unless = {};  // a query: where it finds something, the database has this already
 };
 
-// All of them in order. They start from schema.sql and run on every new database too.
+// All of them in order. They start from schema.sql and run on every new database too. One that has landed
+// never changes: sites have it already.
 const std::vector<Upgrade>& upgrades();
 
 }  // namespace quorvex::database

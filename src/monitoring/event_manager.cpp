@@ -95,7 +95,8 @@ EventNotices EventManager::handleEvent(database::Connection* connection, std::ui
   EventNotices notices;
   try {
     notices.stored = LogHelper::insertEvent(connection, device, record, live.event);
-    if (!notices.stored) log(Error, "SYS") << "live event : not stored, device " << device;
+    if (!notices.stored && LogHelper::hasRoom(connection))
+      log(Error, "SYS") << "live event : not stored, device " << device;
   } catch (const std::exception& e) {
     log(Error, "SYS") << "live event : not stored, device " << device << ": " << e.what();
   }

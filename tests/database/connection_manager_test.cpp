@@ -81,6 +81,20 @@ TEST(ConnectionManager, LeavesNoHalfMadeDatabase) {
   EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 
+TEST(ConnectionManager, KeepsTheOldEventsOfAnotherDatabaseApart) {
+  const ScratchFolder folder;
+  for (const char* kept : {"site.db.log.bk.old", "site.db.log.bk.old2"}) {
+    ConnectionManager manager;
+    manager.init(ConnectionManager::sqlite, folder / "site.db", "");
+    manager.connection()->execute("CREATE TABLE backup.T_LG201503 (EVT)");
+    manager.clear();
+    std::filesystem::remove(folder / "site.db");
+    manager.init(ConnectionManager::sqlite, folder / "site.db", "");
+    EXPECT_FALSE((Statement(manager.connection()) << "SELECT 1 FROM backup.sqlite_master").exists());
+    EXPECT_TRUE(std::filesystem::exists(folder / kept));
+  }
+}
+
 // A process killed at its first start leaves a file without tables.
 TEST(ConnectionManager, MakesWhatAKilledStartLeftUndone) {
   const ScratchFolder folder;

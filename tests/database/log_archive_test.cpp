@@ -20,6 +20,12 @@ class LogArchiveTest : public LogTest {
     EXPECT_TRUE(upload(records));
   }
 
+  // As a start does it.
+  void reopen() {
+    ASSERT_TRUE(connection_.open());
+    LogHelper::completeArchive(con);
+  }
+
   // How many events and alerts can be found.
   std::string found() {
     int events = 0, alerts = 0;
@@ -53,7 +59,7 @@ TEST_F(LogArchiveTest, GoesOnAfterAStopOrACrashAndThenTakesLateRecords) {
   ASSERT_TRUE(upload(record(2501, "2015-03-31T00:00:00", 4609)));
   LogHelper::backupLogTables(con, 2);
   EXPECT_EQ(found(), "2501 26");
-  EXPECT_EQ(table("SELECT LGTABLENM FROM T_LGTBIDX"), "backup.T_LG201503");
+  EXPECT_EQ(table("SELECT LGTABLENM FROM T_LGTBIDX"), "backup.T_LG201503\nT_LG201504") << "the newest stays";
   EXPECT_EQ(table("SELECT COUNT(*) FROM main.sqlite_master WHERE name LIKE '%201503%'"), "0");
 
   con->execute("CREATE TABLE main.T_LG201503 (EVT)");  // as another crash leaves it
@@ -64,11 +70,48 @@ TEST_F(LogArchiveTest, GoesOnAfterAStopOrACrashAndThenTakesLateRecords) {
 
   connection_.close();
   std::filesystem::remove(folder / "site.db.log.bk");
-  ASSERT_TRUE(connection_.open());
-  LogHelper::completeArchive(con);
+  reopen();
   EXPECT_EQ(found(), "0 0");
   EXPECT_TRUE(upload(record(1, "2015-03-31T00:00:00", 4609)));
   EXPECT_EQ(found(), "1 1");
+}
+
+TEST_F(LogArchiveTest, GivesAnOlderBackupWhatCameAfterIt) {
+  const std::string site = folder / "site.db", copy = folder / "copy";
+  const auto putBack = [&] {
+    connection_.close();
+    std::filesystem::copy_file(copy, site, std::filesystem::copy_options::overwrite_existing);
+    reopen();
+  };
+  connection_.close();
+  std::filesystem::copy_file(site, copy);
+  ASSERT_TRUE(connection_.open());
+  const std::string late =
+      record(2501, "2015-03-31T00:00:00", 4609) + record(2502, "2012-06-01T00:00:00", 4609);
+  ASSERT_TRUE(upload(late));
+  con->execute("UPDATE T_ALMEVT201503 SET ACKACT = 1");
+  LogHelper::backupLogTables(con, 2);
+  EXPECT_EQ(found(), "2502 27");
+
+  putBack();
+  EXPECT_EQ(found(), "2502 27");
+  EXPECT_EQ(table("SELECT LGTABLENM, date(STTDT), date(ENDDT) FROM T_LGTBIDX ORDER BY STTDT"),
+            "backup.T_LG201201 2012-01-01 2012-06-30\nbackup.T_LG201503 2015-03-01 2015-03-31\n"
+            "T_LG201504 2015-04-01 2015-04-30");
+  ASSERT_TRUE(upload(late)) << "the terminal has it, too";
+  LogHelper::backupLogTables(con, 2);
+  EXPECT_EQ(found(), "2502 27");
+  EXPECT_EQ(table("SELECT COUNT(*) FROM backup.T_ALMEVT201503 WHERE ACKACT = 1"), "26");
+
+  // One that had gone on by itself before anybody looked into the archive.
+  connection_.close();
+  std::filesystem::copy_file(copy, site, std::filesystem::copy_options::overwrite_existing);
+  ASSERT_TRUE(connection_.open());
+  ASSERT_TRUE(upload(record(2501, "2015-03-30T00:00:00", 4609)));
+  reopen();
+  LogHelper::backupLogTables(con, 2);
+  EXPECT_EQ(found(), "2502 27") << "2501 of March, and the one of 2012";
+  EXPECT_EQ(table("SELECT COUNT(*) FROM backup.T_LG201503"), "2501") << "the only copy stays";
 }
 
 }  // namespace

@@ -27,7 +27,19 @@ TEST_F(LogTest, StoresEachRecordOnceInTheMonthOfItsTime) {
   EXPECT_EQ(table("SELECT LGTABLENM, STTDT, ENDDT FROM T_LGTBIDX ORDER BY STTDT"),
             "T_LG201503 2015-03-01 00:00:00 2015-03-31 23:59:59\n"
             "T_LG201504 2015-04-01 00:00:00 2015-04-30 23:59:59\n"
-            "T_LG210602 2106-02-01 00:00:00 2106-02-28 23:59:59");
+            "T_LG210601 2106-01-01 00:00:00 2106-12-31 23:59:59");
+}
+
+// 800 sets of tables would make the server slow for good.
+TEST_F(LogTest, AWrongClockFillsOneSetOfTablesAYear) {
+  ASSERT_TRUE(upload(record(1, "2101-03-01T00:00:00", 0x5600) + record(2, "2101-09-01T00:00:00", 0x5600) +
+                     record(3, "2015-12-31T23:59:59", 4102) + record(4, "2015-01-01T00:00:00", 4102) +
+                     record(5, "2015-05-01T00:00:00", 4102)));
+  EXPECT_EQ(table("SELECT LGTABLENM, date(STTDT), date(ENDDT) FROM T_LGTBIDX ORDER BY STTDT"),
+            "T_LG201501 2015-01-01 2015-02-28\nT_LG201503 2015-03-01 2015-03-31\n"
+            "T_LG201504 2015-04-01 2015-04-30\nT_LG201505 2015-05-01 2015-12-31\n"
+            "T_LG210101 2101-01-01 2101-12-31");
+  EXPECT_EQ(table("SELECT COUNT(*), (SELECT COUNT(*) FROM T_ALMEVT210101) FROM T_LG201505"), "2 2");
 }
 
 TEST_F(LogTest, GoesOnBehindTheLastRecordBeforeAGap) {
@@ -53,11 +65,12 @@ TEST_F(LogTest, AFailedUploadLeavesNothing) {
   ASSERT_TRUE(upload(record(1, april, 4102)));
   con->execute(
       "CREATE TRIGGER FULL BEFORE INSERT ON T_ALMEVT201504 BEGIN SELECT RAISE(ABORT, 'disk full'); END");
-  EXPECT_FALSE(upload(record(2, april, 4102) + record(3, march, 4102) + record(4, april, 0x5600)));
+  const std::string longAgo = "2010-03-31T23:59:59";
+  EXPECT_FALSE(upload(record(2, april, 4102) + record(3, longAgo, 4102) + record(4, april, 0x5600)));
   EXPECT_EQ(LogHelper::getLastLogIndex(con, 1001), 1u);
-  EXPECT_EQ(table("SELECT COUNT(*), (SELECT COUNT(*) FROM T_LGTBIDX) FROM T_LG201504"), "1 1");
+  EXPECT_EQ(table("SELECT COUNT(*), (SELECT COUNT(*) FROM T_LGTBIDX) FROM T_LG201504"), "1 2");
   con->execute("DROP TRIGGER FULL");
-  EXPECT_TRUE(upload(record(2, april, 4102) + record(3, march, 4102) + record(4, april, 0x5600)));
+  EXPECT_TRUE(upload(record(2, april, 4102) + record(3, longAgo, 4102) + record(4, april, 0x5600)));
   EXPECT_EQ(table("SELECT EVTLGUID, ACKACT FROM T_ALMEVT201504"), "3 0");
 }
 

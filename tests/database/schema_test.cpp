@@ -62,6 +62,27 @@ TEST_F(SchemaTest, EveryVersionEndsLikeANewDatabase) {
   }
 }
 
+// For a time upgrade 23 brought what 24 does now, or only its first part.
+TEST_F(SchemaTest, ADatabaseMayHaveWhatAnUpgradeBrings) {
+  const Texts expected = [&] {
+    const auto fresh = make(0);
+    EXPECT_TRUE(SchemaMaintainer(fresh.get()).update());
+    return definitions(*fresh);
+  }();
+  for (const std::size_t parts : {0, 1, 2}) {
+    std::filesystem::remove(folder / "23.db");
+    const auto connection = make(23);
+    connection->execute("INSERT INTO T_DEV (DEVID, NM, DEVTYPUID) VALUES (200, 'Gate', 1)");
+    std::size_t part = 0;
+    for (const Upgrade& upgrade : upgrades())
+      if (upgrade.version == 24 && part++ < parts) connection->execute(upgrade.sql);
+    if (parts > 0) connection->execute("UPDATE T_DEV SET CFGDUE = 5");
+    ASSERT_TRUE(SchemaMaintainer(connection.get()).update()) << parts;
+    EXPECT_EQ(definitions(*connection), expected) << parts;
+    EXPECT_EQ(list(*connection, "SELECT CFGDUE FROM T_DEV"), Texts{parts > 0 ? "5" : "0"});
+  }
+}
+
 TEST_F(SchemaTest, FailedUpgradeChangesNothing) {
   const auto connection = make(20);
   connection->execute("ALTER TABLE T_ACSGRUSS RENAME TO ELSEWHERE");  // a later upgrade needs it

@@ -1,3 +1,5 @@
+#include <sys/mount.h>
+
 #include "common/configuration.h"
 #include "common/crypto/encoding.h"
 #include "database/log_helper.h"
@@ -313,22 +315,64 @@ TEST_F(DeviceServiceTest, FetchesLaterWhatItCouldNotStore) {
   options.log = {{1, 1700000000, 200, "7", 0x1000, 0}};
   TerminalSimulator terminal(options);
   // As the system service does every minute.
-  const auto restoreUntil = [&](std::uint16_t command) {
+  const auto restoreUntil = [&](const std::function<bool()>& done) {
     for (const auto end = std::chrono::steady_clock::now() + 30s; std::chrono::steady_clock::now() < end;)
-      if (ask(TASK_RESTORE_CONNECTION, "{}"); !terminal.heardNothing(command))
-        return terminal.next(command) != nullptr;
+      if (ask(TASK_RESTORE_CONNECTION, "{}"); done()) return true;
     return false;
   };
+  const auto askedForItsLog = [&] { return !terminal.heardNothing(QX2_CMD_GET_LOG); };
   EXPECT_TRUE(terminal.next(QX2_CMD_GET_LOG));
-  EXPECT_TRUE(restoreUntil(QX2_CMD_GET_LOG));
+  EXPECT_TRUE(terminal.next(QX2_CMD_START_LOG_MON)) << "what happens now is told all the same";
+  EXPECT_TRUE(restoreUntil(askedForItsLog));
   sql("DROP TRIGGER FULL");
-  EXPECT_TRUE(restoreUntil(QX2_CMD_START_LOG_MON));
-  EXPECT_EQ(number("SELECT LSTLGID FROM T_DEV"), 1);
+  EXPECT_TRUE(restoreUntil([&] { return number("SELECT LSTLGID FROM T_DEV") == 1; }));
 
   sql(full);
-  while (!terminal.heardNothing(QX2_CMD_GET_LOG)) terminal.next(QX2_CMD_GET_LOG);
+  while (askedForItsLog()) terminal.next(QX2_CMD_GET_LOG);
   terminal.event({2, 1700000001, 200, "7", 0x1000, 0});
-  EXPECT_TRUE(restoreUntil(QX2_CMD_GET_LOG));
+  EXPECT_TRUE(restoreUntil(askedForItsLog));
+}
+
+// A disk of its own in the place of a folder.
+class SmallDisk {
+ public:
+  explicit SmallDisk(const std::string& folder) : folder_(folder) { mount(0, 20); }
+  ~SmallDisk() { umount2(folder_.c_str(), MNT_DETACH); }
+  SmallDisk(const SmallDisk&) = delete;
+  SmallDisk& operator=(const SmallDisk&) = delete;
+
+  void grow() { mount(MS_REMOUNT, 100); }
+
+ private:
+  void mount(unsigned long flags, int megabytes) {
+    const std::string size = "size=" + std::to_string(megabytes) + "m";
+    EXPECT_EQ(::mount("tmpfs", folder_.c_str(), "tmpfs", flags, size.c_str()), 0) << std::strerror(errno);
+  }
+
+  const std::string folder_;
+};
+
+TEST_F(DeviceServiceTest, LeavesTheRestOfAFullDiskToWhatHappensNow) {
+  SmallDisk disk(folder_.path());
+  auto* const databases = quorvex::database::ConnectionManager::get();
+  databases->clear();
+  databases->init(databases->sqlite, folder_ / "site.db", "");
+  add({200});
+  sql("INSERT INTO T_DR (NM, INSDEVUID) VALUES ('Yard', 200)");
+  start();
+  auto options = terminal(200);
+  options.log = {{1, 1700000000, 200, "7", 0x1000, 0}};
+  TerminalSimulator terminal(options);
+  const packet_ptr monitoring = terminal.next(QX2_CMD_START_LOG_MON);
+  ASSERT_TRUE(monitoring);
+  EXPECT_EQ(monitoring->getUInt32(QX2_PARAM2), 1000u) << "the answer brings what the log has";
+  terminal.event({2, 1700000001, 200, "", 0x5600, 0});
+  EXPECT_TRUE(waitFor("SELECT STA FROM T_DR", 1)) << "the door was forced open";
+  EXPECT_EQ(number("SELECT COUNT(*) FROM T_LGTBIDX"), 0);
+
+  disk.grow();
+  ask(TASK_RESTORE_CONNECTION, "{}");
+  EXPECT_TRUE(waitFor("SELECT LSTLGID FROM T_DEV", 2));
 }
 
 TEST_F(DeviceServiceTest, StoresLaterThatATerminalHasLeftOrWasReset) {

@@ -10,6 +10,7 @@ class Events : public HandlerTest<EventHandler> {
  protected:
   Events() {
     connection()->execute("INSERT INTO T_DEV (DEVID, DEVTYPUID, NM) VALUES (1001, 1, 'Gate')");
+    for (const int month : {3, 4}) addMonth(connection(), 2015, month);
     EXPECT_TRUE(quorvex::database::LogHelper::insertBulkEventLog(
         connection(), 1001,
         record(1, "2015-03-04T05:06:07", 4102, "1") + record(2, "2015-03-04T05:06:08", 4354) +

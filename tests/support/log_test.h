@@ -17,7 +17,8 @@ inline std::string record(std::uint32_t index, const std::string& time, std::uin
   return event.write();
 }
 
-// Tests of what terminals report, with the terminal 1001, its slave 1002 and the user 7 of a group.
+// Tests of what terminals report, with the terminal 1001, its slave 1002 and the user 7 of a group. The log
+// has March and April 2015.
 class LogTest : public StoreTest {
  protected:
   LogTest() {
@@ -25,6 +26,7 @@ class LogTest : public StoreTest {
         "INSERT INTO T_DEV (DEVID, DEVTYPUID, NM, PARENTDEVID) VALUES (1001, 1, 'Gate', NULL),"
         " (1002, 1, 'Lab', 1001);"
         "INSERT INTO T_USR (USRID, NM, USRGRUID) VALUES ('7', 'Ann', 1)");
+    for (const int month : {3, 4}) addMonth(con, 2015, month);
   }
 
   bool upload(const std::string& records, std::uint32_t device = 1001) {

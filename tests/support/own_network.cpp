@@ -10,7 +10,7 @@ void enterOwnNetwork(char** arguments) {
   if (std::getenv("QUORVEX_OWN_NETWORK")) return;
   setenv("QUORVEX_OWN_NETWORK", "1", 1);
   std::vector<const char*> command = {
-      "unshare", geteuid() == 0 ? "-n" : "-rn", "sh", "-c",
+      "unshare", geteuid() == 0 ? "-mn" : "-rmn", "sh", "-c",
       "ip link set lo up && ip route add 255.255.255.255 dev lo src 127.0.0.1 &&"
       // Some tests open more connections than a user's programs may have without asking.
       " ulimit -n $(ulimit -Hn) && exec \"$0\" \"$@\""};

@@ -7,7 +7,9 @@
 #include <cstdio>
 
 #include "common/file.h"
+#include "database/database_copy.h"
 #include "database/statement.h"
+#include "service/database_key.h"
 #include "service/system/database_tasks.h"
 #include "support/site_test.h"
 
@@ -96,6 +98,34 @@ bool switchAndDie(int on, int calls, bool& told) {
   return status == 0;
 }
 
+// Doors need no old events.
+TEST_F(EncryptionTest, AnArchiveThatCannotBeReadGivesWay) {
+  Configuration::instance().setDatabaseConnectionString("site.db");
+  connection()->execute("CREATE TABLE backup.OLD AS SELECT hex(zeroblob(10000)) AS TXT");
+  ConnectionManager::get()->clear();
+  const auto never = [] { return false; };
+  const std::string sound = readFile("site.db.log.bk");
+  database::exportDatabase({"site.db.log.bk", ""}, {"foreign", "x'" + std::string(64, 'a') + "'"}, never);
+  std::vector<std::string> damaged{"no database", sound.substr(0, 200) + std::string(5000, 'x'),
+                                   sound.substr(0, 3000), readFile("foreign")};
+  int kept = 0;
+  for (const bool encrypted : {false, true}) {
+    if (encrypted) {
+      database::exportDatabase({"site.db", ""}, {"site.db.enc", newDatabaseKey()}, never);
+      Configuration::instance().setEnableDatabaseEncryption(true);
+      damaged.push_back(std::string(sound).replace(4096, 4096, 4096, 'x'));  // only its events
+    }
+    for (const std::string& archive : damaged) {
+      SCOPED_TRACE(++kept);
+      writeFile("site.db.log.bk", archive);
+      openSite();
+      EXPECT_FALSE((Statement(connection()) << "SELECT 1 FROM backup.sqlite_master").exists());
+      EXPECT_EQ(readFile("site.db.log.bk.bad" + (kept > 1 ? std::to_string(kept) : "")), archive);
+      ConnectionManager::get()->clear();
+    }
+  }
+}
+
 TEST_F(EncryptionTest, ASwitchThatFailsLeavesTheBackup) {
   Configuration::instance().setDatabaseConnectionString("site.db");
   writeFile("site.db.bk", "last night's", 0600);
@@ -107,7 +137,10 @@ TEST_F(EncryptionTest, ASwitchThatFailsLeavesTheBackup) {
 TEST_F(EncryptionTest, ASwitchThatIsKilledAnywhereLeavesTheWholeSite) {
   Configuration::instance().setDatabaseConnectionString("site.db");
   connection()->execute(
-      "CREATE TABLE NAMES (NM TEXT); CREATE TABLE backup.OLD (NM TEXT); INSERT INTO OLD VALUES ('old')");
+      "CREATE TABLE NAMES (NM TEXT); CREATE TABLE backup.OLD (NM TEXT); INSERT INTO OLD VALUES ('old');"
+      // A month that cannot be archived, which is no reason to refuse, and a newer one.
+      "INSERT INTO T_LGTBIDX (LGTABLENM, STTDT, ENDDT) VALUES ('damaged', '2010-01-01', '2010-01-31'),"
+      " ('T_LG201002', '2010-02-01', '2010-02-28')");
   ConnectionManager::get()->clear();
   for (const int on : {1, 0}) {
     fs::remove_all("before");

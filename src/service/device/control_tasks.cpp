@@ -122,7 +122,10 @@ DeviceRequestPtr handleStartMonitoring(const DeviceTask& task) {
   log(Info, "SYS") << (fetches ? "request start monitoring: " : "request stop monitoring: ") << device;
   const packet_ptr frame =
       packet::createCommandPacket(fetches ? QX2_CMD_START_LOG_MON : QX2_CMD_STOP_LOG_MON, 0);
-  if (fetches) frame->setUInt32(QX2_PARAM1, LogHelper::getLastLogIndex(connection(), device));
+  if (fetches) {
+    frame->setUInt32(QX2_PARAM1, LogHelper::getLastLogIndex(connection(), device));
+    frame->setUInt32(QX2_PARAM2, task.parameter().get<std::uint32_t>("limit", 0));
+  }
   const DeviceRequestPtr request = task.newRequest();
   request->pushRequestPacket(device, frame);
   return request;

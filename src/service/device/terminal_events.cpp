@@ -78,7 +78,8 @@ void TerminalEvents::goOn(const ServiceTaskPtr& task) {
     case 1001:
     case 1002:  // the terminal is gone, has no log, or has another one
       break;
-    default:
+    default:  // It must tell what happens from now on. Its log may be long, so the limit stays.
+      if (upload) post(TASK_START_LOG_MONITORING, task->parameter());
       uploadLater(device);
   }
 }
@@ -96,6 +97,7 @@ void TerminalEvents::uploadLater(std::uint32_t device) {
 }
 
 void TerminalEvents::uploadUnstored() {
+  if (!LogHelper::hasRoom(connection())) return;
   std::set<std::uint32_t> unstored;
   {
     const std::lock_guard<std::mutex> lock(mutex_);

@@ -34,8 +34,12 @@ bool isStopping() {
 
 void moveOldEvents() {
   log(Info, "SYS") << "start backup log tables";
-  database::LogHelper::backupLogTables(database::connection(),
-                                       Configuration::instance().backupLogTableMonths());
+  try {
+    database::LogHelper::backupLogTables(database::connection(),
+                                         Configuration::instance().backupLogTableMonths());
+  } catch (const std::exception& e) {
+    log(Error, "SYS") << "old events stay until the next backup: " << e.what();
+  }
   log(Info, "SYS") << "end backup log tables";
 }
 
@@ -56,6 +60,31 @@ void exportFirst() {
   fs::create_hard_link(exported, backup);
 }
 
+// "" when it is lost. The engine then takes the file for no database.
+std::string archiveKey(const std::string& file) try {
+  return databaseKey(file);
+} catch (const std::exception& e) {
+  log(Error, "SYS") << e.what();
+  return "";
+}
+
+// The archive does not fit when a backup has been put back that is older than a switch. One that cannot be
+// read gives way to a new one: the doors need no old events.
+void prepareArchive(const std::string& file, bool encrypted, const std::string& key) try {
+  if (!database::settleDatabase(file, encrypted)) {
+    change.oldKey = encrypted ? "" : archiveKey(file);
+    change.newKey = key;
+    database::requireReadable({file, change.oldKey});
+    exportFile(file, file + ".enc", isStopping);
+    database::settleDatabase(file, encrypted);
+  }
+  if (fs::exists(file)) database::requireReadable({file, key});
+} catch (const database::SqliteException& e) {
+  if (!e.isDamage()) throw;
+  log(Error, "SYS") << "old events cannot be read, and are now in " << database::setAside(file, ".bad")
+                    << ": " << e.what();
+}
+
 }  // namespace
 
 std::string prepareDatabase() {
@@ -66,14 +95,7 @@ std::string prepareDatabase() {
                              (encrypted ? "not encrypted" : "no plain database") +
                              (fs::exists("system.conf.bad") ? "; mend system.conf.bad and put it back" : ""));
   const std::string key = encrypted ? databaseKey(path()) : "";
-  const std::string events = path() + archive;
-  // It does not fit when a backup has been put back that is older than a switch.
-  if (!database::settleDatabase(events, encrypted)) {
-    change.oldKey = encrypted ? "" : databaseKey(events);
-    change.newKey = key;
-    exportFile(events, events + ".enc", isStopping);
-    database::settleDatabase(events, encrypted);
-  }
+  prepareArchive(path() + archive, encrypted, key);
   return key;
 }
 
@@ -98,12 +120,7 @@ void backUpDatabase(ServiceTask& task) {
 
 void archiveOldEvents() {
   const std::unique_lock<std::mutex> lock(copying, std::try_to_lock);
-  if (!lock || change.accepted) return;
-  try {
-    moveOldEvents();
-  } catch (const std::exception& e) {
-    log(Error, "SYS") << "old events stay until the next backup: " << e.what();
-  }
+  if (lock && !change.accepted) moveOldEvents();
 }
 
 void encryptDatabase(ServiceTask& task) {
