@@ -257,10 +257,12 @@ TEST_F(WebFront, KeepsItsMemoryFromStrangers) {
   getrusage(RUSAGE_SELF, &before);
   EXPECT_LT(before.ru_maxrss, 800 * 1024) << "kilobytes; its tree would take twice as much";
 
-  WebSocketClient stranger;
+  WebSocketClient stranger, silent;
   stranger.ping(300000);
+  silent.ping(3000000, 0);
   getrusage(RUSAGE_SELF, &after);
-  EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 50 * 1024) << "kilobytes; the pongs would take 90,000";
+  EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 50 * 1024) << "kilobytes; the pongs would take 500,000";
+  for (WebSocketClient* late : {&stranger, &silent}) EXPECT_EQ(late->readBytes(1), "\x8a");
 }
 
 TEST_F(WebFront, AnswersWhileAHundredRequestsWaitForTerminals) {
