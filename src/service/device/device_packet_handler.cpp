@@ -198,7 +198,10 @@ int addDoorStatus(DeviceRequest& request, const ptree& found) {
 }
 
 int addDiscovered(DeviceRequest& request, const ptree& found) {
+  constexpr std::size_t most = 2000;  // whoever hears the search may answer as often as he likes
   request.withTask([&](ServiceTask& task) {
+    const ptree* rows = findChild(task.result(), "DeviceCollection.rows");
+    if (rows && rows->size() >= most) return;
     const bool onlyNew = task.parameter().get("UdpSearchOption.hide_known_devices", false);
     if (!onlyNew || !DeviceHelper::stillExist(connection(), idOf(found, "rows..id")))
       task.addResultRows("DeviceCollection", found, 0);
