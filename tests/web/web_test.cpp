@@ -194,12 +194,15 @@ TEST_F(WebFront, BreaksTheConnectionWhenAListFails) {
 TEST_F(WebFront, GivesFilesToWhoeverIsStillAnOperatorAtTheAddress) {
   constexpr int nobody = 77;
   for (int i = 0; i < 20; ++i) logIn(nobody);
+  session->updateTimestamp(WebSession::Clock::now() - 30min);
   const std::string answer = fastcgi::request({{"REQUEST_METHOD", "GET"},
                                                {"DOCUMENT_URI", "/api/session"},
                                                {"HTTPS", "on"},
                                                {"QUERY_STRING", "method=GET"},
                                                {"REMOTE_ADDR", "192.0.2.1"}});
   EXPECT_EQ(contentOf(answer).get("Response.code", -1), 0);
+  quorvex::Configuration::instance().setSessionTimeout(600);
+  EXPECT_TRUE(session->hasExpired()) << "it may have been somebody else";
 }
 
 // Each may take hundreds of megabytes.

@@ -381,7 +381,8 @@ void FastcgiService::serve(WebRequest& request) {
     log(Warning, "WEB") << "failed to dispatch: " << request.str();
     request.response.setErrorCode(103);
   }
-  if (request.session) request.session->updateTimestamp();
+  // Whoever asks for a file from an operator's address keeps no session alive by it.
+  if (request.session && request.session->id() == request.sessionId) request.session->updateTimestamp();
   if (request.task && !request.task->sync()) ServiceManager::instance()->postRequest(request.task);
 }
 
