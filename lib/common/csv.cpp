@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <boost/algorithm/string/replace.hpp>
+#include <stdexcept>
 
 #include "common/logger.h"
 
@@ -21,17 +22,35 @@ bool CsvParser::init(const std::string& path) {
   marked_ = mark == "\xEF\xBB\xBF";
   if (!marked_) file_.seekg(0);
 
-  for (int i = 0; i < linesToSkip && hasMore(); ++i) {
-    std::vector<std::string> names = get_row();
-    if (std::string& last = names.back(); !last.empty() && last.back() == '\r') last.pop_back();
-    columnNames_.insert(columnNames_.end(), names.begin(), names.end());
+  try {
+    for (int i = 0; i < linesToSkip && hasMore(); ++i) {
+      std::vector<std::string> names = get_row();
+      if (std::string& last = names.back(); !last.empty() && last.back() == '\r') last.pop_back();
+      columnNames_.insert(columnNames_.end(), names.begin(), names.end());
+    }
+    return true;
+  } catch (const std::length_error& e) {
+    log(Error, "SYS") << path << " has no column names: " << e.what();
+    return false;
   }
-  return true;
+}
+
+// A file from a browser may be a single line.
+std::string CsvParser::readLine() {
+  constexpr std::size_t longest = 1 << 20;
+  std::string line;
+  std::size_t size = 0;
+  for (int c; (c = file_.rdbuf()->sbumpc()) != std::ifstream::traits_type::eof(); ++size) {
+    if (static_cast<char>(c) == terminator_) break;
+    if (size < longest) line += static_cast<char>(c);
+  }
+  if (size > longest) throw std::length_error("a line is too long");
+  return line;
 }
 
 std::vector<std::string> CsvParser::get_row() {
-  std::string line;
-  std::getline(file_, line, terminator_);
+  constexpr std::size_t mostFields = 1000;
+  std::string line = readLine();
   line.erase(std::find(line.begin(), line.end(), '\0'), line.end());
   // UTF-8 is converted, too: the file may be none.
   if (!converter_) converter_ = std::make_unique<charset::converter>("UTF-8", marked_ ? "UTF-8" : charset);
@@ -44,6 +63,7 @@ std::vector<std::string> CsvParser::get_row() {
   for (std::size_t i = 0; i < line.size(); ++i) {
     if (quote_ && line[i] == quote_) enclosed = !enclosed;
     if (line[i] != separator_ || enclosed) continue;
+    if (fields.size() + 1 == mostFields) throw std::length_error("a line has too many fields");
     fields.push_back(field(line.substr(start, i - start)));
     start = i + 1;
   }

@@ -16,11 +16,13 @@ class CsvParser {
   std::string charset = "EUC-KR";  // a file with a byte-order mark of UTF-8 is UTF-8 all the same
   int linesToSkip = 0;             // leading lines whose fields are the column names
 
-  bool init(const std::string& path);  // false when the file cannot be read
+  bool init(const std::string& path);  // false when the file, or its line of names, cannot be read
   const std::vector<std::string>& get_column_names() const { return columnNames_; }
 
   bool hasMore() { return file_.peek() != std::ifstream::traits_type::eof(); }
-  std::vector<std::string> get_row();  // throws std::runtime_error for a line that does not convert
+  // Throws std::runtime_error for a line that does not convert, and std::length_error for one that is too
+  // long or has too many fields. The next call goes on behind it.
+  std::vector<std::string> get_row();
 
   // From here on fields may be enclosed in c. Until then every character stands for itself.
   void set_enclosed_char(char c) { quote_ = c; }
@@ -29,6 +31,7 @@ class CsvParser {
   void close() { file_.close(); }
 
  private:
+  std::string readLine();
   std::string field(std::string text) const;
 
   std::ifstream file_;

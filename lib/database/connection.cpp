@@ -16,6 +16,7 @@ namespace {
 
 constexpr int busyTimeoutMs = 60000;
 constexpr std::size_t mostIdleStatements = 300;
+constexpr std::size_t longestIdleStatement = 10000;  // a search with many words takes megabytes, prepared
 constexpr char journalLimit[] = "journal_size_limit = 8000000";  // it keeps no more after a great change
 
 // The engine's own handler soon looks only every 100 ms, and misses the moments in which the lock is free.
@@ -90,6 +91,10 @@ sqlite3_stmt* Database::take(const std::string& sql) {
 void Database::giveBack(const std::string& sql, sqlite3_stmt* statement) {
   sqlite3_reset(statement);
   sqlite3_clear_bindings(statement);
+  if (sql.size() > longestIdleStatement) {
+    sqlite3_finalize(statement);
+    return;
+  }
   if (idle_.size() >= mostIdleStatements) forgetIdle();  // those of long ago would keep out today's
   idle_.emplace(sql, statement);
 }

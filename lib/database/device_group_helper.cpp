@@ -110,16 +110,16 @@ bool DeviceGroupHelper::create(Connection* connection, DeviceGroup& group) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
   Statement insert(connection);
-  insert << "INSERT INTO T_DEVGR (NM, DSCR, DEP, PARENTDEVGRUID) SELECT " << cellOf(group, DeviceGroup::_NAME)
+  insert << "INSERT INTO T_DEVGR (NM, DSCR, PARENTDEVGRUID) SELECT " << cellOf(group, DeviceGroup::_NAME)
          << ", " << cellOf(group, DeviceGroup::_DESCRIPTION)
-         << ", DEP + 1, DEVGRUID FROM T_DEVGR WHERE DEL = 'N' AND DEVGRUID = "
+         << ", DEVGRUID FROM T_DEVGR WHERE DEL = 'N' AND DEVGRUID = "
          << group.getValueInt(DeviceGroup::_PARENT_ID);
   if (!insert.run()) return false;
   if (!insert.changed()) return LastError::refuse("There is no such parent group.");
   const std::int64_t id = lastInsertId(connection);
   checkNames(connection, {id});
   group.setValue(DeviceGroup::_ID, id);
-  return transaction.finish();
+  return transaction.finish(recomputeDepths(connection, deviceGroupTree));
 }
 
 bool DeviceGroupHelper::update(Connection* connection, const Ids& ids, DeviceGroup values) {

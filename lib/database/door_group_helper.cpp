@@ -63,14 +63,14 @@ bool DoorGroupHelper::createDoorGroup(Connection* connection, DoorGroup& group) 
   if (!parent) return LastError::refuse("Door Group must be belong to parent Door Group.");
   Transaction transaction(connection);
   Statement insert(connection);
-  insert << "INSERT INTO T_DRGR (NM, DSCR, DEP, PARENTDRGRUID) SELECT " << cellOf(group, DoorGroup::_NAME)
-         << ", " << cellOf(group, DoorGroup::_DESCRIPTION)
-         << ", DEP + 1, DRGRUID FROM T_DRGR WHERE DRGRUID = " << parent << " AND " << Sql{doorGroupTree.live};
+  insert << "INSERT INTO T_DRGR (NM, DSCR, PARENTDRGRUID) SELECT " << cellOf(group, DoorGroup::_NAME) << ", "
+         << cellOf(group, DoorGroup::_DESCRIPTION) << ", DRGRUID FROM T_DRGR WHERE DRGRUID = " << parent
+         << " AND " << Sql{doorGroupTree.live};
   if (!insert.run()) return false;
   if (!insert.changed()) return refuseParent();
   group.setValue(DoorGroup::_ID, lastInsertId(connection));
   checkNames(connection, {group.getValueInt(DoorGroup::_ID)});
-  return transaction.finish();
+  return transaction.finish(recomputeDepths(connection, doorGroupTree));
 }
 
 bool DoorGroupHelper::updateDoorGroups(Connection* connection, const Ids& ids, DoorGroup values) {

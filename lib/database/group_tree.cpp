@@ -1,5 +1,7 @@
 #include "database/group_tree.h"
 
+#include "database/last_error.h"
+
 namespace quorvex::database {
 
 const GroupTree userGroupTree{
@@ -42,14 +44,19 @@ std::optional<std::string> duplicatedName(Connection* connection, const GroupTre
 }
 
 bool recomputeDepths(Connection* connection, const GroupTree& tree) {
+  constexpr int deepest = 100;
   const Sql table{tree.table}, id{tree.id}, parent{tree.parent};
-  Statement depths(connection);
+  Statement depths(connection), deeper(connection), update(connection);
   depths << "WITH RECURSIVE DEPTHS(ID, DEPTH) AS (SELECT " << id << ", 0 FROM " << table << " WHERE "
          << parent << " IS NULL UNION SELECT " << id << ", DEPTH + 1 FROM " << table << " JOIN DEPTHS ON "
-         << parent << " = DEPTHS.ID) UPDATE " << table
-         << " SET DEP = (SELECT DEPTH FROM DEPTHS WHERE ID = " << id
+         << parent << " = DEPTHS.ID) ";
+  deeper << depths << "SELECT 1 FROM " << table << " JOIN DEPTHS ON ID = " << id << " WHERE DEPTH > "
+         << deepest << " AND DEPTH > IFNULL(DEP, 0)";
+  if (deeper.exists())
+    return LastError::refuse("Groups can be at most " + std::to_string(deepest) + " deep.");
+  update << depths << "UPDATE " << table << " SET DEP = (SELECT DEPTH FROM DEPTHS WHERE ID = " << id
          << ") WHERE DEP IS NOT (SELECT DEPTH FROM DEPTHS WHERE ID = " << id << ")";
-  return depths.run();
+  return update.run();
 }
 
 }  // namespace quorvex::database

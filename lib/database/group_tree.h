@@ -25,7 +25,8 @@ Statement above(Connection* connection, const GroupTree& tree, const std::vector
 std::optional<std::string> duplicatedName(Connection* connection, const GroupTree& tree,
                                           const std::vector<std::int64_t>& ids);
 
-// Sets every group's depth anew, after any move.
+// Sets every group's depth anew, after any move and for every new one. Refuses one that would come to be so
+// deep that showing it takes all memory.
 [[nodiscard]] bool recomputeDepths(Connection* connection, const GroupTree& tree);
 
 }  // namespace quorvex::database

@@ -60,21 +60,27 @@ class Engine {
   Engine(const Engine&) = delete;
   Engine& operator=(const Engine&) = delete;
 
+  // What it says before the line that ends its output, and some of what follows. Then it has to end soon.
   std::string read() {
     constexpr std::size_t most = 1 << 20;  // far more than the names of all pages
-    std::string text;
+    const std::string end = "\n##OUTPUT-END##";
+    std::string text = "\n";
     char part[4096];
     while (!isOver() && text.size() < most) {
       pollfd ready{output_, POLLIN, 0};
       if (poll(&ready, 1, 100) <= 0) continue;
       const ssize_t size = ::read(output_, part, sizeof part);
       if (size <= 0) break;
+      const std::size_t searched = text.size() - std::min(text.size(), end.size());
       text.append(part, size);
+      if (text.find(end, searched) == std::string::npos) continue;
+      end_ = std::min(end_, std::chrono::steady_clock::now() + 1s);
+      break;
     }
-    return text;
+    return text.substr(1);
   }
 
-  // Its exit status, as a shell has it. An engine may go on for a while after its last line.
+  // Its exit status, as a shell has it.
   int wait() {
     for (int status = 0;; std::this_thread::sleep_for(10ms)) {
       if (isOver()) kill(-process_, SIGKILL);
@@ -87,7 +93,7 @@ class Engine {
   bool isOver() const { return std::chrono::steady_clock::now() > end_ || Configuration::stopServer(); }
 
   // A tenth less than a browser waits for the answer.
-  const std::chrono::steady_clock::time_point end_ =
+  std::chrono::steady_clock::time_point end_ =
       std::chrono::steady_clock::now() + std::max(Configuration::instance().webRequestTimeout(), 1) * 900ms;
   pid_t process_ = 0;
   int output_ = -1;

@@ -250,6 +250,13 @@ void putQuery(const WebRequest& request, ptree& parameter) {
     if (hasParameter(request, name)) query.put(name, getParameter(request, name));
 }
 
+// A terminal may have a hundred thousand. A browser gets them page by page.
+void limitPage(ptree& query) {
+  constexpr int most = 2000;
+  const int limit = query.get("limit", 0);
+  if (limit < 1 || limit > most) query.put("limit", most);
+}
+
 // Those that the request names. Without ids, or for "*", it means all of them.
 void putUsers(const WebRequest& request, ptree& parameter) {
   if (!hasParameter(request, "id") || getParameter(request, "id") == "*") return;
@@ -264,6 +271,7 @@ Operation toUsers(int command) {
     ptree parameter;
     putUsers(request, parameter);
     putQuery(request, parameter);
+    if (command == TASK_GET_DEVICE_USERS) limitPage(parameter.get_child("Query"));
     parameter.put("Device.id", request.id);
     attach(request, command, std::move(parameter));
   };

@@ -29,6 +29,7 @@ void handleLogin(WebRequest& request) {
   require(session->status() != WebSession::LoggedIn, 2);
   const UserPtr user = findOperator(request);
   if (!user) {
+    log(Warning, "SYS") << "a log-in from " << request.address() << " is refused";
     request.session = nullptr;
     request.sessionId.clear();  // nor is it the key of the reply
     throw Refusal(101);

@@ -14,14 +14,13 @@ void WebSession::generateId() {
 
 void WebSession::setOperator(std::int64_t uid, const std::string& userId, const std::string& loginId,
                              const std::string& password) {
-  uid_ = uid;
   userId_ = userId;
-  loginId_ = loginId;
-  password_ = password;
+  operator_ = {uid, loginId, password};
 }
 
 bool WebSession::hasOperator(quorvex::database::Connection* connection) const {
-  return quorvex::database::UserHelper::isLoggedOn(connection, uid_, loginId_, password_);
+  const auto& [uid, loginId, password] = operator_;
+  return quorvex::database::UserHelper::isLoggedOn(connection, uid, loginId, password);
 }
 
 bool WebSession::hasExpired() const {
@@ -83,16 +82,19 @@ int WebSessionManager::removeExpiredSession() {
   return removed;
 }
 
+// Comes every second, and one operator may have thousands of sessions: the database is asked once for him.
 void WebSessionManager::endSessionsWithoutOperator(quorvex::database::Connection* connection) {
-  std::vector<WebSessionPtr> sessions;
+  std::map<WebSession::Operator, std::vector<WebSessionPtr>> operators;
   {
     const std::lock_guard<std::mutex> lock(mutex_);
-    for (const auto& [id, session] : sessions_) sessions.push_back(session);
+    for (const auto& [id, session] : sessions_) operators[session->loggedIn()].push_back(session);
   }
-  for (const WebSessionPtr& session : sessions) {
-    if (session->hasOperator(connection)) continue;
-    log(Info, "SYS") << "no operator any more : " << session->str();
-    session->stop();
+  for (const auto& [who, sessions] : operators) {
+    if (sessions.front()->hasOperator(connection)) continue;
+    for (const WebSessionPtr& session : sessions) {
+      log(Info, "SYS") << "no operator any more : " << session->str();
+      session->stop();
+    }
   }
 }
 

@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <tuple>
 
 #include "common/singleton.h"
 
@@ -26,6 +27,8 @@ class WebSession : public std::enable_shared_from_this<WebSession> {
 
   // Who has logged in, under which name and with which password, as it is stored. Set before the session
   // starts.
+  using Operator = std::tuple<std::int64_t, std::string, std::string>;  // uid, log-in id and password
+  const Operator& loggedIn() const { return operator_; }
   const std::string& userId() const { return userId_; }
   void setOperator(std::int64_t uid, const std::string& userId, const std::string& loginId,
                    const std::string& password = "");
@@ -55,10 +58,8 @@ class WebSession : public std::enable_shared_from_this<WebSession> {
  private:
   std::string id_;
   std::string userId_;
-  std::string loginId_;
-  std::string password_;
   std::string address_;
-  std::int64_t uid_ = 0;
+  Operator operator_{};
   std::atomic<int> status_{Stopped};
   std::atomic<Clock::time_point> lastAccess_{Clock::now()};
   std::atomic<bool> startMonitoring_{false};

@@ -80,6 +80,21 @@ TEST_F(CsvTest, FieldsWithAndWithoutEnclosure) {
   }
 }
 
+TEST_F(CsvTest, PassesOverLinesThatWouldFillTheMemory) {
+  const string longest(1 << 20, 'a'), widest(999, ',');
+  write("long.csv", longest + "a\n" + longest + "\n" + widest + ",\n" + widest + "\nb");
+  CsvParser parser;
+  ASSERT_TRUE(parser.init("long.csv"));
+  EXPECT_THROW(parser.get_row(), std::length_error);
+  EXPECT_THAT(parser.get_row(), ElementsAre(longest));
+  EXPECT_THROW(parser.get_row(), std::length_error);
+  EXPECT_EQ(parser.get_row().size(), 1000u);
+  EXPECT_THAT(parser.get_row(), ElementsAre("b"));
+  EXPECT_FALSE(parser.hasMore());
+  parser.linesToSkip = 1;
+  EXPECT_FALSE(parser.init("long.csv"));
+}
+
 TEST_F(CsvTest, FieldsAreUtf8) {
   write("korean.csv", hongInEucKr + ",a\n");
   write("marked.csv", "\xEF\xBB\xBF" + hong + ",a\n");

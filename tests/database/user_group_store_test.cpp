@@ -65,6 +65,21 @@ class UserGroupStoreTest : public StoreTest {
   }
 };
 
+// Showing a deep tree took as much memory as the square of its depth.
+TEST_F(UserGroupStoreTest, GroupsAreAtMostAHundredDeepButForThoseThatAreThere) {
+  con->execute(  // 1100 is 100 deep
+      "WITH RECURSIVE N (I) AS (SELECT 1 UNION ALL SELECT I + 1 FROM N WHERE I < 120)"
+      "INSERT INTO T_USRGR (USRGRUID, NM, DEP, PARENTUSRGRUID) SELECT 1000 + I, 'x' || I, I,"
+      " CASE I WHEN 1 THEN 1 ELSE 999 + I END FROM N;"
+      "INSERT INTO T_USR (USRUID, USRID, NM, ISUSRGR, USRGRUID)"
+      " SELECT USRGRUID, 'g' || USRGRUID, NM, 'Y', PARENTUSRGRUID FROM T_USRGR WHERE USRGRUID > 1000");
+  EXPECT_TRUE(create(R"({"id":"301","name":"new","parent_id":{"id":"1099"}})"));
+  EXPECT_FALSE(create(R"({"id":"302","name":"new","parent_id":{"id":"1100"}})"));
+  EXPECT_FALSE(update({100}, R"({"parent_id":{"id":"1098"}})")) << "Gate, below it, would be too deep";
+  EXPECT_TRUE(update({1115}, R"({"name":"Kept"})"));
+  EXPECT_TRUE(update({1003}, R"({"parent_id":{"id":"1"}})")) << "those below are still too deep, but less so";
+}
+
 TEST_F(UserGroupStoreTest, GroupsAreCreatedUnderAParentOrNotAtAll) {
   UserGroup created = group(R"({"name":"Gate","parent_id":{"id":"200"}})");
   ASSERT_TRUE(UserGroupHelper::createUserGroup(con, created, "")) << "the name is free under another parent";

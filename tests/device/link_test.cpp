@@ -15,7 +15,7 @@ namespace {
 using namespace std::chrono_literals;
 using quorvex::crypto::convertByteToChar;
 
-// A server that lets every terminal in.
+// A server that lets every terminal in but one.
 class Server : public ConnectionListener {
  public:
   explicit Server(bool encrypt = true, std::chrono::milliseconds second = 1s) {
@@ -29,7 +29,8 @@ class Server : public ConnectionListener {
   }
 
   void statusChanged(const DeviceConnectionPtr& link, int status) override {
-    if (status == DeviceConnection::Waiting && manager.addSession(link)) link->admit();
+    if (status == DeviceConnection::Waiting && manager.addSession(link) && link->id() != unregistered)
+      link->admit();
     if (status == DeviceConnection::Closed) manager.removeLink(link);
     note();
   }
@@ -62,6 +63,7 @@ class Server : public ConnectionListener {
     return options;
   }
 
+  static constexpr std::uint32_t unregistered = 9999;
   WorkQueue queue;
   DeviceConnectionManager manager{queue, *this};
   std::mutex mutex;
@@ -163,13 +165,15 @@ TEST(Link, EndsWithTheOldestOfTooManyStrangers) {
   ASSERT_TRUE(server.waitReady(200));
   auto silent = server.to();
   silent.mute = true;
-  TerminalSimulator oldest(silent);
+  TerminalSimulator oldest(silent), second(server.to(Server::unregistered));
+  ASSERT_TRUE(second.waitLinked());
   boost::asio::io_context context;
   std::vector<boost::asio::ip::tcp::socket> others;
   for (int i = 0; i < 1024; ++i)
     others.emplace_back(context).connect(
         {boost::asio::ip::address_v4::loopback(), static_cast<std::uint16_t>(server.manager.port())});
   EXPECT_TRUE(oldest.waitClosed());
+  EXPECT_TRUE(second.waitClosed());
   EXPECT_TRUE(server.manager.isConnectedDevice(200));
 }
 

@@ -84,6 +84,7 @@ TEST_F(DeviceTaskTest, AskOneTerminal) {
       {TASK_DISCOVER_SLAVES, R"({"Device": {"id": 7}, "DiscoverOption": {"timeout": 0}})",
        "60s\n7 129 0 60 0"},
       {TASK_UDP_DISCOVER, R"({"UdpSearchOption": {"timeout": 2}})", "2s udp\n0 1000 0 0 0"},
+      {TASK_UDP_DISCOVER, R"({"UdpSearchOption": {"timeout": 2000000000}})", "600s udp\n0 1000 0 0 0"},
       {TASK_KEEP_ALIVE, device, ""},
   });
 }

@@ -123,11 +123,10 @@ TEST_F(Report, SaysOnceWhatIsMissing) {
 }
 
 TEST_F(Report, ReadsItsSettings) {
-  write(
-      "report/report_config.ini",
-      "[listx]\ntemplate_file=none.xml\n\n[LIST]\r\ntemplate_file =none.xml\n;template_file=none.xml\n"
-      "Template_File=report/list.xml \r\nDATASOURCE_NAME=a b\n[common_setting]\nreport_exe=report/engine\n"
-      "output_path=out\nlog_path=logs\nlog_level=1\n[list]\ndatasource_name=none\n");
+  write("report/report_config.ini",
+        "[listx]\ntemplate_file=none.xml\n\n[LIST]\r\ntemplate_file =none.xml\n;template_file=none.xml\n"
+        "Template_File=report/list.xml \r\nDATASOURCE_NAME=a b\n[common_setting]\nreport_exe=report/engine\n"
+        "output_path=out\nlog_path=logs\nlog_level=1\n[list]\ndatasource_name=none\n");
   EXPECT_THAT(print("{}"), ElementsAre("p1.svg"));
   EXPECT_EQ(arguments().at(3), "a b");
   EXPECT_THAT(log(), HasSubstr(" [list] output file: p1.svg\n"));
@@ -152,6 +151,11 @@ TEST_F(Report, TheEngineGetsNothingOfTheServersAndIsNotWaitedForForEver) {
   }
 
   quorvex::Configuration::instance().setWebRequestTimeout(60);
+  setEngine("echo p1.svg; echo '##OUTPUT-END##'; sleep 100");
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_THAT(print("{}"), ElementsAre("p1.svg"));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+
   setEngine("sleep 100");
   quorvex::Configuration::stopServer(true);
   EXPECT_THAT(print("{}"), IsEmpty());

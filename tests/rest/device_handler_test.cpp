@@ -300,7 +300,9 @@ TEST_F(Devices, DoWhatTheyAreTold) {
   });
   const char* const some = R"({"UserCollection":[{"user_id":"3"},{"user_id":"7"}],)";
   check({
-      {"GET /api/devices/5/users?id=*", "", 0, R"(142+ {"Query":"","Device":{"id":"5"}})"},
+      {"GET /api/devices/5/users?id=*", "", 0, R"(142+ {"Query":{"limit":"2000"},"Device":{"id":"5"}})"},
+      {"GET /api/devices/5/users?limit=99999&page=1", "", 0,
+       R"(142+ {"Query":{"limit":"2000","page":"1"},"Device":{"id":"5"}})"},
       {"GET /api/devices/5/users?id=3+7&limit=50", "", 0,
        std::string("142+ ") + some + R"("Query":{"limit":"50"},"Device":{"id":"5"}})"},
       {"GET /api/devices/5/users?id=+", "", 105},

@@ -1,6 +1,8 @@
 #include <unistd.h>
 
+#include <boost/asio/ip/tcp.hpp>
 #include <cerrno>
+#include <filesystem>
 #include <future>
 
 #include "behind_nginx.h"
@@ -30,6 +32,25 @@ TEST_F(BehindNginx, LetsTheOperatorInAndOut) {
   }
   EXPECT_EQ(server.log().find(password), std::string::npos);
   server.waitForLog("POST:/api/login is refused with 101: ");
+  server.waitForLog("a log-in from 127.0.0.1 is refused");
+}
+
+TEST_F(BehindNginx, StoresLargeBodiesForOperatorsAlone) {
+  const std::string large(1000000, 'x');
+  boost::asio::ip::tcp::iostream stranger("127.0.0.1", "80");
+  stranger.expires_after(std::chrono::seconds(30));
+  stranger << "POST /api/users HTTP/1.1\r\nHost: site\r\nContent-Length: 9000000\r\n\r\n"
+           << large << std::flush;
+  std::string status;
+  std::getline(stranger, status);
+  EXPECT_EQ(status, "HTTP/1.1 401 Unauthorized\r") << "the rest never comes";
+  EXPECT_TRUE(std::filesystem::is_empty(server.path("nginx/temp/client_body")));
+
+  RestClient browser;
+  browser.logIn(name, password);
+  const RestClient::Reply reply =
+      browser.request("POST", "/api/users", R"({"User": {"user_id": "7", "name": ")" + large + R"("}})");
+  EXPECT_EQ(reply.code(), 131074) << "the server has read the name, which is too long";
 }
 
 TEST_F(BehindNginx, StopsWhileABrowserWaitsForTerminals) {

@@ -37,7 +37,8 @@ class WebSocketClient {
   ~WebSocketClient();
 
   void send(const std::string& text);
-  void ping(int times);  // without a look at the pongs
+  void ping(int times, int size = 125);  // without a look at the pongs
+  std::string readBytes(std::size_t size);  // of whole frames, as they come
   quorvex::ptree receive();
   std::string waitForClose();            // the reason
   int bind(const std::string& session);  // the result code

@@ -1,4 +1,5 @@
 #include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/read.hpp>
 #include <boost/beast/core.hpp>
 #include <boost/beast/websocket.hpp>
 
@@ -33,12 +34,19 @@ void WebSocketClient::send(const std::string& text) {
   impl_->stream.write(boost::asio::buffer(text));
 }
 
-void WebSocketClient::ping(int times) {
-  // The longest that there are, with a mask of zeros.
-  const std::string frame = std::string("\x89\xfd\0\0\0\0", 6) + std::string(125, 'x');
+void WebSocketClient::ping(int times, int size) {
+  // With a mask of zeros. None is longer than 125.
+  const std::string frame = '\x89' + std::string(1, static_cast<char>(0x80 + size)) + std::string(4, '\0') +
+                            std::string(size, 'x');
   std::string frames;
   for (int i = 0; i < 1000; ++i) frames += frame;
   for (int i = 0; i < times; i += 1000) write(impl_->stream.next_layer(), boost::asio::buffer(frames));
+}
+
+std::string WebSocketClient::readBytes(std::size_t size) {
+  std::string bytes(size, '\0');
+  boost::asio::read(impl_->stream.next_layer(), boost::asio::buffer(bytes));
+  return bytes;
 }
 
 quorvex::ptree WebSocketClient::receive() {

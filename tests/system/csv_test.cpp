@@ -125,6 +125,7 @@ TEST_F(CsvTasks, ChangesNothingWithoutASoundFile) {
   EXPECT_EQ(readFile("nginx/html/secret.csv"), "user_id\n20\n");
   EXPECT_EQ(run(TASK_IMPORT_USERS_FROM_CSV, R"("csv_filename": "missing.csv")"), 211);
   EXPECT_EQ(import(""), 211);
+  EXPECT_EQ(import(std::string(2000, ',')), 211);
   for (const char* set : {"UTF-16", "KLINGON"}) {  // a comma is two bytes there
     useCharset(set);
     EXPECT_EQ(import("user_id\n20\n"), 1000);

@@ -78,6 +78,32 @@ TEST_F(SystemService, DoesNotStartWithoutItsKeys) {
   EXPECT_FALSE(fs::exists("first_login"));
 }
 
+TEST_F(SystemService, DoesOtherThingsWhileEveryReportHangs) {
+  fs::copy(SITE_DIR "/report", "report");
+  fs::create_directories("nginx/html");
+  quorvex::writeFile("report/engine", "#!/bin/sh\nexec sleep 100\n", 0755);
+  const auto web = std::make_shared<Inbox>(ServiceBase::Fastcgi);
+  ServiceManager::instance()->registerService(web);
+  start();
+  const auto ask = [](int command, const std::string& parameter) {
+    const auto task = ServiceTask::createTask(command, quorvex::parseJson(parameter));
+    task->setRequester(ServiceBase::Fastcgi);
+    task->setSync(true);
+    ServiceManager::instance()->postRequest(task);
+    return task;
+  };
+  const std::string rows = R"({"view": "{\"query\": {\"collection_name\": \"C\"}}", "data": "{\"C\": {}}"})";
+  for (int i = 0; i < 20; ++i) ask(TASK_GENERATE_REPORT, rows);  // four at work, eight that wait
+  for (int i = 0; i < 8; ++i) EXPECT_EQ(web->next()->responseCode(), 1020);
+  const ServiceTaskPtr other = ask(TASK_EXPORT_USERS_TO_CSV, R"({"csv_filename": ""})");
+  ServiceTaskPtr answered;
+  while (answered != other) answered = web->next();
+  EXPECT_EQ(other->responseCode(), 105);
+  quorvex::Configuration::stopServer(true);
+  service->stop();
+  quorvex::Configuration::stopServer(false);
+}
+
 TEST_F(SystemService, DoesWhatComesAgainAndAgain) {
   const auto devices = std::make_shared<Inbox>(ServiceBase::Device),
              web = std::make_shared<Inbox>(ServiceBase::Fastcgi);

@@ -77,6 +77,12 @@ class TaskHandler : public WebRequestHandler {
              request.response.setMoreRows([]() -> ptree { throw std::runtime_error("no more"); });
            }));
     assign("/api/meet", rest::anyMethod([this](WebRequest&) { meet(); }));
+    assign("/api/alone", rest::anyMethod([this](WebRequest&) {
+             const bool alone = ++here_ == 1;
+             std::this_thread::sleep_for(20ms);
+             --here_;
+             rest::require(alone, 1000);
+           }));
   }
   bool verifyPermission(const WebRequest&) const override { return true; }
 
@@ -92,6 +98,7 @@ class TaskHandler : public WebRequestHandler {
   std::mutex mutex_;
   std::condition_variable changed_;
   int arrived_ = 0;
+  std::atomic<int> here_{0};
 };
 
 class WebFront : public SiteTest {
@@ -134,10 +141,11 @@ class WebFront : public SiteTest {
     return ask(method, uri, body).get("Response.code", -1);
   }
 
-  std::vector<std::future<int>> askAtOnce(int times, const std::string& uri) const {
+  std::vector<std::future<int>> askAtOnce(int times, const std::string& uri,
+                                          const std::string& body = "") const {
     std::vector<std::future<int>> codes;
     for (int i = 0; i < times; ++i)
-      codes.push_back(std::async(std::launch::async, [this, uri] { return codeOf("POST", uri); }));
+      codes.push_back(std::async(std::launch::async, [=] { return codeOf("POST", uri, body); }));
     return codes;
   }
   void expectFiveThreads() const {
@@ -186,12 +194,22 @@ TEST_F(WebFront, BreaksTheConnectionWhenAListFails) {
 TEST_F(WebFront, GivesFilesToWhoeverIsStillAnOperatorAtTheAddress) {
   constexpr int nobody = 77;
   for (int i = 0; i < 20; ++i) logIn(nobody);
+  session->updateTimestamp(WebSession::Clock::now() - 30min);
   const std::string answer = fastcgi::request({{"REQUEST_METHOD", "GET"},
                                                {"DOCUMENT_URI", "/api/session"},
                                                {"HTTPS", "on"},
                                                {"QUERY_STRING", "method=GET"},
                                                {"REMOTE_ADDR", "192.0.2.1"}});
   EXPECT_EQ(contentOf(answer).get("Response.code", -1), 0);
+  quorvex::Configuration::instance().setSessionTimeout(600);
+  EXPECT_TRUE(session->hasExpired()) << "it may have been somebody else";
+}
+
+// Each may take hundreds of megabytes.
+TEST_F(WebFront, WorksOnOneLargeBodyAfterTheOther) {
+  auto large = askAtOnce(5, "/api/alone", '"' + std::string(100000, 'x') + '"');
+  expectFiveThreads();
+  for (auto& code : large) EXPECT_EQ(code.get(), 0);
 }
 
 TEST_F(WebFront, AnswersWhateverAStrangerSends) {
@@ -200,6 +218,7 @@ TEST_F(WebFront, AnswersWhateverAStrangerSends) {
   const std::tuple<fastcgi::Parameters, std::string, int> cases[] = {
       {{}, "", 10},
       {{{"DOCUMENT_URI", "/api/users"}, {"HTTPS", "on"}}, "", 10},
+      {{{"DOCUMENT_URI", "/api/devices/" + std::string(60000, '5')}, {"HTTPS", "on"}}, "", 10},
       {{{"DOCUMENT_URI", "/api/login"},
         {"HTTPS", "on"},
         {"REQUEST_METHOD", "POST"},
@@ -257,10 +276,12 @@ TEST_F(WebFront, KeepsItsMemoryFromStrangers) {
   getrusage(RUSAGE_SELF, &before);
   EXPECT_LT(before.ru_maxrss, 800 * 1024) << "kilobytes; its tree would take twice as much";
 
-  WebSocketClient stranger;
+  WebSocketClient stranger, silent;
   stranger.ping(300000);
+  silent.ping(3000000, 0);
   getrusage(RUSAGE_SELF, &after);
-  EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 50 * 1024) << "kilobytes; the pongs would take 90,000";
+  EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 50 * 1024) << "kilobytes; the pongs would take 500,000";
+  for (WebSocketClient* late : {&stranger, &silent}) EXPECT_EQ(late->readBytes(1), "\x8a");
 }
 
 TEST_F(WebFront, AnswersWhileAHundredRequestsWaitForTerminals) {

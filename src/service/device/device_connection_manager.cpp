@@ -30,14 +30,14 @@ struct DeviceConnectionManager::Acceptor {
 
   tcp::acceptor socket;
   LinkSettings settings;
-  std::list<std::weak_ptr<DeviceConnection>> strangers = {};  // had not shaken hands when the last one came
+  // Were not registered when the last one came: anybody can shake hands with a made-up number.
+  std::list<std::weak_ptr<DeviceConnection>> strangers = {};
 
   // Hangs up on the one who has been silent for longest.
   void makeRoom() {
     strangers.remove_if([](const auto& stranger) {
       const DeviceConnectionPtr link = stranger.lock();
-      return !link || link->status() == DeviceConnection::Closed ||
-             link->status() >= DeviceConnection::Waiting;
+      return !link || link->status() == DeviceConnection::Closed || link->status() == DeviceConnection::Ready;
     });
     if (strangers.size() < mostStrangers) return;
     if (const DeviceConnectionPtr oldest = strangers.front().lock()) oldest->close();

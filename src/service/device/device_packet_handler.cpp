@@ -170,10 +170,17 @@ int addPageOfUsers(DeviceRequest& request, ptree& found) {
   for (auto& [key, row] : found.get_child("rows")) row.erase("pin");  // which no operator needs
   request.withTask([&](ServiceTask& task) {
     const ptree query = task.parameter().get_child("Query", ptree());
-    if (query.get<std::uint8_t>("flag", ANY_FLAG) == ANY_FLAG)
-      return task.addResultRows("UserCollection", found, found.get("total", 0));
-    constexpr int DIFFERENT = 2;
     const int limit = query.get("limit", 0);
+    if (query.get<std::uint8_t>("flag", ANY_FLAG) == ANY_FLAG) {
+      // The terminal has been asked for one page, and may send more all the same.
+      const ptree* const before = findChild(task.result(), "UserCollection.rows");
+      const std::size_t count = before ? before->size() : 0;
+      ptree& rows = found.get_child("rows");
+      while (limit > 0 && !rows.empty() && count + rows.size() > static_cast<std::size_t>(limit))
+        rows.pop_back();
+      return task.addResultRows("UserCollection", found, found.get("total", 0));
+    }
+    constexpr int DIFFERENT = 2;
     const int first = query.get("page", 0) * limit;
     int count = task.result().get("UserCollection.total", 0);
     ptree page;
@@ -242,7 +249,10 @@ int addDoorStatus(DeviceRequest& request, const ptree& found) {
 }
 
 int addDiscovered(DeviceRequest& request, const ptree& found) {
+  constexpr std::size_t most = 2000;  // whoever hears the search may answer as often as he likes
   request.withTask([&](ServiceTask& task) {
+    const ptree* rows = findChild(task.result(), "DeviceCollection.rows");
+    if (rows && rows->size() >= most) return;
     const bool onlyNew = task.parameter().get("UdpSearchOption.hide_known_devices", false);
     if (!onlyNew || !DeviceHelper::stillExist(connection(), idOf(found, "rows..id")))
       task.addResultRows("DeviceCollection", found, 0);

@@ -31,10 +31,11 @@ using quorvex::database::WiegandHelper;
 
 namespace {
 
-// A time below one second would never end.
+// How long a search lasts. A time below one second would never end.
 int secondsOf(const ptree& parameter, const char* path, int otherwise) {
+  constexpr int longest = 600;
   const int seconds = parameter.get(path, otherwise);
-  return seconds < 1 ? otherwise : seconds;
+  return seconds < 1 ? otherwise : std::min(seconds, longest);
 }
 
 // Tells each of these terminals which slaves it has on its line.

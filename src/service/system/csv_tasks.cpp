@@ -7,6 +7,7 @@
 #include "common/file.h"
 #include "common/logger.h"
 #include "data/user_csv.h"
+#include "data/utf8.h"
 #include "database/audit_helper.h"
 #include "database/connection_manager.h"
 #include "database/last_error.h"
@@ -49,11 +50,14 @@ class Import {
   bool run() {  // false when rows were refused
     while (file_.hasMore()) {
       endWithServer();
-      store(read());
+      const std::vector<Row> rows = read();
+      if (!rows.empty()) {
+        store(rows);
+        letOthersWrite(connection());
+      }
       linesDone_ = line_;
-      letOthersWrite(connection());
     }
-    return !refused_;
+    return refused_ == 0;
   }
   int linesDone() const { return linesDone_; }
 
@@ -114,19 +118,24 @@ class Import {
     if (!done) throw std::runtime_error(LastError::getInstance()->message());
   }
 
+  // A file may have millions of lines that are none, and the log has room for much less.
   void refuse(int line, const std::exception& why) {
-    refused_ = true;
+    constexpr int mostTold = 1000;
+    constexpr std::size_t longestReason = 200;
+    if (++refused_ > mostTold) return;
     const auto* const coded = dynamic_cast<const DatabaseException*>(&why);
-    const std::string reason = coded ? "code " + std::to_string(coded->errorCode()) : why.what();
-    log(Warning, "SYS") << "line " << line
-                        << " of the users' file is refused: " << (reason.empty() ? "it is no user" : reason);
+    std::string reason = coded ? "code " + std::to_string(coded->errorCode()) : why.what();
+    if (reason.empty()) reason = "it is no user";
+    data::cutUtf8(reason, longestReason);
+    log(Warning, "SYS") << "line " << line << " of the users' file is refused: " << reason;
+    if (refused_ == mostTold) log(Warning, "SYS") << "further lines that are refused are not told";
   }
 
   CsvParser& file_;
   UserCsv csv_;
   const std::string operator_;
   int line_ = 1, linesDone_ = 1;  // read last, and stored or refused; the header is the first
-  bool refused_ = false;
+  int refused_ = 0;
 };
 
 UserHelper::Uids chosenUsers(const ptree& parameter) {

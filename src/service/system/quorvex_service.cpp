@@ -24,7 +24,7 @@ namespace {
 
 bool isSlow(int command) {
   return command == TASK_BACKUP_DB || command == TASK_ENCRYPT_DB || command == TASK_IMPORT_USERS_FROM_CSV ||
-         command == TASK_EXPORT_USERS_TO_CSV || command == TASK_GENERATE_REPORT;
+         command == TASK_EXPORT_USERS_TO_CSV;
 }
 
 void removeOldFiles(const char* folder) {
@@ -56,6 +56,7 @@ void QuorvexService::start() {
   queue_.post([this] { giveBackMemory(); });
   queue_.start(5);
   slow_.start(4);
+  reports_.start(4);
   launcher_.start();
   ServiceManager::instance()->registerService(shared_from_this());
   log(Info, "SYS") << "quorvex service is started";
@@ -66,11 +67,26 @@ void QuorvexService::stop() {
   launcher_.stop();
   queue_.stop();
   slow_.stop();
+  reports_.stop();
   ServiceManager::instance()->unregisterService(id());
 }
 
 void QuorvexService::request(ServiceTaskPtr task) {
+  if (task->command() == TASK_GENERATE_REPORT) return printLater(task);
   (isSlow(task->command()) ? slow_ : queue_).post([this, task] { handleRequest(task); });
+}
+
+// Each engine may take as long as a browser waits, and each report that waits for one keeps its rows.
+void QuorvexService::printLater(const ServiceTaskPtr& task) {
+  constexpr int mostWaiting = 8;
+  if (++waitingReports_ <= mostWaiting)
+    return reports_.post([this, task] {
+      --waitingReports_;
+      handleRequest(task);
+    });
+  --waitingReports_;
+  task->setResponseCode(1020);
+  ServiceManager::instance()->postResponse(task);
 }
 
 void QuorvexService::handleRequest(const ServiceTaskPtr& task) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include "service/service_base.h"
@@ -17,6 +18,7 @@ class QuorvexService : public ServiceBase, public std::enable_shared_from_this<Q
   void response(ServiceTaskPtr) override {}  // none of its tasks asks for an answer
 
  private:
+  void printLater(const ServiceTaskPtr& task);
   void handleRequest(const ServiceTaskPtr& task);
   void restoreConnections();
   void removeExpiredSessions();
@@ -29,4 +31,6 @@ class QuorvexService : public ServiceBase, public std::enable_shared_from_this<Q
   WorkQueue queue_;
   std::chrono::steady_clock::time_point lastBackup_ = std::chrono::steady_clock::now();
   WorkQueue slow_;  // what takes minutes, so that alarms need not wait for it
+  WorkQueue reports_;
+  std::atomic<int> waitingReports_{0};
 };

@@ -5,8 +5,9 @@
 #include <sys/time.h>
 #include <unistd.h>
 
+#include <boost/regex.hpp>
 #include <cerrno>
-#include <regex>
+#include <cstdlib>
 #include <system_error>
 #include <thread>
 
@@ -172,11 +173,22 @@ bool isForReading(const WebRequest& request) {
   return request.uri() == "/api/session" && (method == "GET" || method == "HEAD");
 }
 
+std::string parameterOf(const FCGX_Request& channel, const char* name) {
+  const char* const value = FCGX_GetParam(name, channel.envp);
+  return value ? value : "";
+}
+
 // These only pass on a command, and a door must not wait until others have written or read.
-bool opensOrLocks(const std::string& uri) {
-  static const std::regex commands(
+bool opensOrLocks(const FCGX_Request& channel) {
+  static const boost::regex commands(
       "/api/((doors|devices)/(open|lock|unlock|clear_alarm)|devices/[0-9]+/set_fire_alarm)");
-  return std::regex_match(uri, commands);
+  return boost::regex_match(parameterOf(channel, "DOCUMENT_URI"), commands);
+}
+
+// While it is worked on, a body may take four hundred times its size.
+bool isLarge(const FCGX_Request& channel) {
+  constexpr long large = 64 * 1024;
+  return std::atol(parameterOf(channel, "CONTENT_LENGTH").c_str()) > large;
 }
 
 // Finds the session of the request, or begins one for a log-in. False when the request may not go on.
@@ -273,6 +285,7 @@ void FastcgiService::start() {
   stopping_ = false;
   queue_.start(4);
   serving_.start(5);
+  large_.start(1);
   constexpr int threads = 2;
   for (int thread = 0; thread < threads; ++thread) accepting_.post([this, thread] { acceptTask(thread); });
   accepting_.start(threads);
@@ -295,6 +308,7 @@ void FastcgiService::stop() {
   }
   accepting_.stop();
   serving_.stop();
+  large_.stop();
   queue_.stop();
   if (socket_ >= 0) close(socket_);
   socket_ = -1;
@@ -313,11 +327,10 @@ void FastcgiService::acceptTask(int thread) {
   while (Channel* const channel = openChannel(thread)) {
     const int result = FCGX_Accept_r(&channel->fcgi);
     if (result == 0) {
-      const char* const uri = FCGX_GetParam("DOCUMENT_URI", channel->fcgi.envp);
-      if (uri && opensOrLocks(uri))
+      if (opensOrLocks(channel->fcgi))
         handleWebRequest(*channel);
       else
-        serving_.post([this, channel] { handleWebRequest(*channel); });
+        (isLarge(channel->fcgi) ? large_ : serving_).post([this, channel] { handleWebRequest(*channel); });
       continue;
     }
     closeChannel(*channel);
@@ -368,7 +381,8 @@ void FastcgiService::serve(WebRequest& request) {
     log(Warning, "WEB") << "failed to dispatch: " << request.str();
     request.response.setErrorCode(103);
   }
-  if (request.session) request.session->updateTimestamp();
+  // Whoever asks for a file from an operator's address keeps no session alive by it.
+  if (request.session && request.session->id() == request.sessionId) request.session->updateTimestamp();
   if (request.task && !request.task->sync()) ServiceManager::instance()->postRequest(request.task);
 }
 

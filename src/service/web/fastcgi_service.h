@@ -13,8 +13,8 @@
 #include "service/work_queue.h"
 
 // Answers the REST requests that the front web server passes on. Two threads take them in and five serve
-// them, but commands to doors wait for none of these. A request that waits for a task, whichever service
-// answers it, holds no thread: a few others write its reply.
+// them, and one those with large bodies, but commands to doors wait for none of these. A request that waits
+// for a task, whichever service answers it, holds no thread: a few others write its reply.
 class FastcgiService : public ServiceBase, public std::enable_shared_from_this<FastcgiService> {
  public:
   FastcgiService();
@@ -72,5 +72,6 @@ class FastcgiService : public ServiceBase, public std::enable_shared_from_this<F
 
   WorkQueue accepting_;  // also serves what doors wait for
   WorkQueue serving_;    // the rest, which may wait for the database
+  WorkQueue large_;      // one body after the other, or they would take all memory
   WorkQueue queue_;
 };

@@ -24,6 +24,7 @@ using Message = websocketpp::config::asio::message_type;
 namespace {
 
 constexpr std::chrono::seconds pingInterval{30};
+constexpr std::chrono::milliseconds laterPong{100};   // for a browser that has not taken enough yet
 constexpr std::size_t longestMessage = 1024;          // a browser has no more to say than its session's id
 constexpr std::chrono::milliseconds patience{10000};  // with a browser that takes nothing
 
@@ -64,11 +65,13 @@ struct WebsocketService::Impl {
   websocketpp::server<websocketpp::config::asio> endpoint;
   std::map<Connection, std::string, std::owner_less<Connection>> sessions;  // the ids of bound connections
   std::list<Connection> strangers;  // without a session when the last one came, the oldest first
+  std::map<Connection, std::string, std::owner_less<Connection>> pings;  // the last of each, until its pong
 
   Impl();
   void makeRoom();
   void handleMessage(const Connection& connection, const std::string& text);
   void handleClose(const Connection& connection);
+  void answerPing(const Connection& connection);
   void handleRequest(ServiceTask& task);
 
   void broadcast(const ptree& tree, bool toAll);
@@ -101,9 +104,14 @@ WebsocketService::Impl::Impl() {
     if (!set(TCP_USER_TIMEOUT, patience.count()))
       log(Warning, "WSS") << "a browser that is gone may stay: " << std::strerror(errno);
   });
-  endpoint.set_ping_handler([this](const Connection& connection, const std::string&) {
-    return unread(connection) <= mostUnreadByStrangers;  // else it gets no pong
+  // The library would answer each by itself: it reads thousands before it writes, and counts only the content
+  // of what it keeps, so that an empty pong is nothing.
+  endpoint.set_ping_handler([this](const Connection& connection, const std::string& content) {
+    const bool first = pings.insert_or_assign(connection, content).second;
+    if (first) queue.post([this, connection] { answerPing(connection); });
+    return false;
   });
+  endpoint.set_max_http_body_size(0);  // a handshake has none
   endpoint.set_max_message_size(longestMessage);
   endpoint.set_message_handler([this](const Connection& connection, const auto& message) {
     handleMessage(connection, message->get_payload());
@@ -139,6 +147,15 @@ void WebsocketService::Impl::handleClose(const Connection& connection) {
   if (bound == sessions.end()) return;
   log(Info, "WSS") << "close connection : " << beginningOf(bound->second);
   sessions.erase(bound);
+}
+
+// One pong for all pings that came together, with the content of the last.
+void WebsocketService::Impl::answerPing(const Connection& connection) {
+  if (unread(connection) > mostUnreadByStrangers)
+    return queue.postAfter(laterPong, [this, connection] { answerPing(connection); });
+  const auto ping = pings.extract(connection);
+  websocketpp::lib::error_code gone;
+  endpoint.pong(connection, ping.mapped(), gone);
 }
 
 void WebsocketService::Impl::handleRequest(ServiceTask& task) {
@@ -220,7 +237,7 @@ void WebsocketService::Impl::send(const Connection& connection, const Message::p
   if (error) log(Error, "WSS") << "failed to send: " << error.message();
 }
 
-// The library keeps what the system no longer takes, and does not count pongs.
+// The library keeps what the system no longer takes.
 std::size_t WebsocketService::Impl::unread(const Connection& connection) {
   websocketpp::lib::error_code error;
   const auto browser = endpoint.get_con_from_hdl(connection, error);
