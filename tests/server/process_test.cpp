@@ -141,14 +141,24 @@ TEST(Process, EnciphersTheDatabaseUnderAKeyOfItsOwn) {
 }
 
 TEST(Site, ServesItsPages) {
-  RunningServer server;
-  std::ofstream(server.path("nginx/conf/quorvex_cert.crt"));  // as a power cut may leave it
-  server.startNginx();
-  for (const char* url : {"http://localhost/", "https://localhost/"}) {
-    const std::string command = "curl --silent --insecure --output /dev/null --write-out '%{http_code}' " +
-                                std::string(url) + " >'" + server.path("answer") + "'";
-    EXPECT_EQ(std::system(command.c_str()), 0);
-    EXPECT_EQ(server.read("answer"), "200") << url;
+  for (const char* const certificate : {": >quorvex_cert.crt",  // as a power cut may leave it
+                                                                // One to which Chromium doesn't speak.
+                                        "openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=old -addext "
+                                        "keyUsage=critical,keyCertSign,cRLSign "
+                                        "-keyout quorvex_cert.key -out quorvex_cert.crt 2>/dev/null"}) {
+    RunningServer server;
+    const std::string folder = "cd '" + server.path("nginx/conf") + "' && ";
+    ASSERT_EQ(std::system((folder + certificate).c_str()), 0);
+    server.startNginx();
+    for (const char* const url : {"http://localhost/", "https://localhost/"}) {
+      const std::string command = "curl --silent --insecure --output /dev/null --write-out '%{http_code}' " +
+                                  std::string(url) + " >'" + server.path("answer") + "'";
+      EXPECT_EQ(std::system(command.c_str()), 0);
+      EXPECT_EQ(server.read("answer"), "200") << url;
+    }
+    const std::string verify =
+        "openssl verify -purpose sslserver -CAfile quorvex_cert.crt quorvex_cert.crt >/dev/null";
+    EXPECT_EQ(std::system((folder + verify).c_str()), 0) << certificate;
   }
 }
 
