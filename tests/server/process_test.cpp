@@ -8,15 +8,18 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <thread>
 
 #include "common/json_file.h"
 #include "database/connection.h"
 #include "database/schema_maintainer.h"
+#include "support/browser.h"
 #include "support/running_server.h"
 
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 using boost::asio::ip::tcp;
 using testing::ContainsRegex;
 using testing::HasSubstr;
@@ -160,6 +163,23 @@ TEST(Site, ServesItsPages) {
         "openssl verify -purpose sslserver -CAfile quorvex_cert.crt quorvex_cert.crt >/dev/null";
     EXPECT_EQ(std::system((folder + verify).c_str()), 0) << certificate;
   }
+}
+
+// Doors and sirens need no nginx.
+TEST(Site, RunsBeforeNginxCanStart) {
+  RunningServer server;
+  const std::string ports = server.path("nginx/conf/nginx_http.conf");
+  std::ofstream(ports) << "listen;";
+  server.start(server.path(""), "./launcher");
+  server.waitForLog("fastcgi service is started");
+  std::ofstream(ports) << "listen 80;";
+  const auto deadline = std::chrono::steady_clock::now() + 30s;
+  while (server.read("nginx/logs/nginx.pid").empty() && std::chrono::steady_clock::now() < deadline)
+    std::this_thread::sleep_for(10ms);
+  const auto [name, password] = server.firstLogin();
+  EXPECT_EQ(RestClient().logIn(name, password).code(), 0);
+  EXPECT_EQ(server.stop(), 0);
+  EXPECT_THROW(RestClient().logIn(name, password), std::runtime_error) << "nginx has gone, too";
 }
 
 }  // namespace
