@@ -1,7 +1,10 @@
 #include "common/smtp_client.h"
 
+#include <openssl/hmac.h>
+
 #include <algorithm>
 #include <boost/algorithm/string/case_conv.hpp>
+#include <boost/algorithm/string/trim.hpp>
 #include <boost/asio.hpp>
 #include <boost/asio/ssl.hpp>
 #include <ctime>
@@ -21,17 +24,21 @@ using boost::system::error_code;
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-constexpr auto longestSession = 60s;
-constexpr auto longestStep = 10s;
+constexpr auto longestTalk = 60s;  // about a mail, or until the log-in; filters take their time
+constexpr auto longestCall = 10s;  // to one address, or over a link that may be broken
 constexpr auto stopCheck = 100ms;
 constexpr std::size_t longestLine = 8192;
 constexpr std::size_t longestReply = 65536;
 constexpr int usualPorts[] = {25, 465, 587};
 
-std::string address(const std::string& text) {
+std::string address(std::string text, const char* whose) {
+  boost::trim(text);
+  const std::size_t bracket = text.find('<');
+  if (bracket != std::string::npos && text.back() == '>')
+    text = text.substr(bracket + 1, text.size() - bracket - 2);
   const auto fits = [](char c) { return c > ' ' && c <= '~' && c != '<' && c != '>'; };
   if (text.empty() || !std::all_of(text.begin(), text.end(), fits))
-    throw std::runtime_error("invalid mail address");
+    throw std::runtime_error(std::string("invalid mail address of the ") + whose);
   return "<" + text + ">";
 }
 
@@ -76,38 +83,56 @@ std::vector<tcp::endpoint> resolve(const std::string& host, int port) {
   });
   auto endpoints = task.get_future();
   std::thread(std::move(task)).detach();
-  const auto end = Clock::now() + longestStep;
+  const auto end = Clock::now() + longestCall;
   while (endpoints.wait_for(stopCheck) != std::future_status::ready)
     if (Clock::now() > end || Configuration::stopServer()) throw std::runtime_error("no address of " + host);
   return endpoints.get();
 }
 
+std::string hmacMd5(const std::string& key, const std::string& text) {
+  unsigned char digest[EVP_MAX_MD_SIZE];
+  unsigned size = 0;
+  if (!HMAC(EVP_md5(), key.data(), static_cast<int>(key.size()),
+            reinterpret_cast<const unsigned char*>(text.data()), text.size(), digest, &size))
+    throw std::runtime_error("no MD5 here");
+  return std::string(reinterpret_cast<const char*>(digest), size);
+}
+
 }  // namespace
+
+Mail::Mail(const std::string& from, const std::string& to, const std::string& subject,
+           const std::string& content)
+    : sender(address(from, "sender")),
+      recipient(address(to, "recipient")),
+      text(mailText(sender, recipient, subject, content)) {}
 
 class SmtpClient::Session {
  public:
   void open(const SmtpServer& server) {
-    const int port = server.port ? server.port : usualPorts[server.security];
-    const std::vector<tcp::endpoint> endpoints = resolve(server.address, port);
-    step([&](auto done) { asio::async_connect(socket_, endpoints, done); });
-    if (server.security == SmtpServer::Tls) secure(server.address);
-    expect('2');
+    const std::string name = boost::trim_copy(server.address);
+    connect(resolve(name, server.port ? server.port : usualPorts[server.security]));
+    allow(longestTalk);
+    if (server.security == SmtpServer::Tls) secure(name);
+    expect('2', "the connection");
     greet();
     if (server.security == SmtpServer::StartTls) {
       if (!offers("STARTTLS")) throw std::runtime_error("the server offers no STARTTLS");
       command("STARTTLS", '2');
       // What came before the handshake came from anybody.
       if (!received_.empty()) throw std::runtime_error("unexpected text before the handshake");
-      secure(server.address);
+      secure(name);
       greet();
     }
     if (!server.user.empty()) logIn(server);
   }
 
-  // Sends a line and returns the reply, which must begin with that digit.
-  std::string command(const std::string& line, char digit) {
+  // What follows has so much time.
+  void allow(Clock::duration time) { end_ = Clock::now() + time; }
+
+  // Sends a line and returns the reply, which must begin with that digit. Otherwise `what` was refused.
+  std::string command(const std::string& line, char digit, const char* what = "the connection") {
     write(line + "\r\n");
-    return expect(digit);
+    return expect(digit, what);
   }
 
   void write(const std::string& text) {
@@ -118,14 +143,26 @@ class SmtpClient::Session {
   }
 
  private:
+  // To the first address that answers.
+  void connect(const std::vector<tcp::endpoint>& endpoints) {
+    for (std::size_t i = 0; i < endpoints.size(); ++i) {
+      allow(longestCall);
+      try {
+        return step([&](auto done) { socket_.async_connect(endpoints[i], done); });
+      } catch (const std::exception&) {
+        if (i + 1 == endpoints.size()) throw;
+        socket_.close();
+      }
+    }
+  }
+
   // Runs one operation to its end. One that takes too long ends the session.
   template <class Start>
   void step(Start start) {
     error_code result;
     start([&](const error_code& error, const auto&...) { result = error; });
     context_.restart();
-    const auto end = std::min(end_, Clock::now() + longestStep);
-    while (!context_.stopped() && Clock::now() < end && !Configuration::stopServer())
+    while (!context_.stopped() && Clock::now() < end_ && !Configuration::stopServer())
       context_.run_for(stopCheck);
     if (!context_.stopped()) {
       socket_.close();
@@ -148,7 +185,7 @@ class SmtpClient::Session {
   }
 
   // A reply of several lines has a "-" behind the code of all but the last.
-  std::string expect(char digit) {
+  std::string expect(char digit, const char* what) {
     std::string reply, line;
     do {
       line = readLine();
@@ -156,7 +193,9 @@ class SmtpClient::Session {
       if (reply.size() > longestReply) throw std::runtime_error("endless reply");
     } while (line.size() > 3 && line[3] == '-');
     if (reply[0] != digit)
-      throw std::runtime_error("the server refuses: " + reply.substr(0, reply.find_first_of("\r\n")));
+      throw SmtpRefusal(
+          std::string("the server refuses ") + what + ": " + reply.substr(0, reply.find_first_of("\r\n")),
+          reply[0] == '4');
     return reply;
   }
 
@@ -187,18 +226,23 @@ class SmtpClient::Session {
 
   void logIn(const SmtpServer& server) {
     using crypto::base64_encode;
+    const char* const what = "the log-in";
     if (offers("AUTH", " PLAIN")) {
-      command("AUTH PLAIN " + base64_encode('\0' + server.user + '\0' + server.password), '2');
+      command("AUTH PLAIN " + base64_encode('\0' + server.user + '\0' + server.password), '2', what);
     } else if (offers("AUTH", " LOGIN")) {
-      command("AUTH LOGIN", '3');
-      command(base64_encode(server.user), '3');
-      command(base64_encode(server.password), '2');
+      command("AUTH LOGIN", '3', what);
+      command(base64_encode(server.user), '3', what);
+      command(base64_encode(server.password), '2', what);
+    } else if (offers("AUTH", " CRAM-MD5")) {
+      const std::string question = crypto::base64_decode(command("AUTH CRAM-MD5", '3', what).erase(0, 4));
+      const std::string proof = crypto::convertByteToChar(hmacMd5(server.password, question));
+      command(base64_encode(server.user + ' ' + proof), '2', what);
     } else {
       throw std::runtime_error("the server offers no log-in with a password");
     }
   }
 
-  const Clock::time_point end_ = Clock::now() + longestSession;
+  Clock::time_point end_;
   asio::io_context context_;
   asio::ssl::context tls_{asio::ssl::context::tls_client};
   asio::ssl::stream<tcp::socket> stream_{context_, tls_};
@@ -220,14 +264,23 @@ SmtpClient::~SmtpClient() {
   }
 }
 
-void SmtpClient::send(const std::string& from, const std::string& to, const std::string& subject,
-                      const std::string& text) {
-  const std::string sender = address(from), recipient = address(to);
-  session_->command("RSET", '2');
-  session_->command("MAIL FROM:" + sender, '2');
-  session_->command("RCPT TO:" + recipient, '2');
-  session_->command("DATA", '3');
-  session_->command(mailText(sender, recipient, subject, text) + "\r\n.", '2');
+void SmtpClient::send(const Mail& mail) {
+  session_->allow(longestTalk);
+  session_->command("MAIL FROM:" + mail.sender, '2', "the sender");
+  session_->command("RCPT TO:" + mail.recipient, '2', "the recipient");
+  session_->command("DATA", '3', "the text");
+  session_->command(mail.text + "\r\n.", '2', "the text");
+}
+
+bool SmtpClient::isReady() {
+  try {
+    session_->allow(longestCall);
+    session_->command("RSET", '2');
+    return true;
+  } catch (const std::exception& e) {
+    log(Debug, "SYS") << "mail server: " << e.what();
+    return false;
+  }
 }
 
 }  // namespace quorvex

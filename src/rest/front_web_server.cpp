@@ -2,6 +2,7 @@
 
 #include <openssl/evp.h>
 #include <openssl/pem.h>
+#include <openssl/rand.h>
 #include <openssl/x509v3.h>
 
 #include <cstdlib>
@@ -33,11 +34,11 @@ void addName(X509_NAME* name, const char* field, const std::string& value) {
   check(X509_NAME_add_entry_by_txt(name, field, MBSTRING_ASC, bytes, -1, -1, 0));
 }
 
-void addExtension(X509* certificate, int id, const char* value) {
+void addExtension(X509* certificate, int id, const std::string& value) {
   X509V3_CTX context;
   X509V3_set_ctx_nodb(&context);
   X509V3_set_ctx(&context, certificate, certificate, nullptr, nullptr, 0);
-  const Owned<X509_EXTENSION> extension(X509V3_EXT_conf_nid(nullptr, &context, id, value),
+  const Owned<X509_EXTENSION> extension(X509V3_EXT_conf_nid(nullptr, &context, id, value.c_str()),
                                         X509_EXTENSION_free);
   check(extension && X509_add_ext(certificate, extension.get(), -1));
 }
@@ -46,7 +47,10 @@ Owned<X509> makeSelfSigned(EVP_PKEY* key, const std::string& address) {
   constexpr long tenYears = 3650L * 24 * 60 * 60;
   Owned<X509> certificate(X509_new(), X509_free);
   X509* const x = certificate.get();
-  check(x && X509_set_version(x, 2) && ASN1_INTEGER_set(X509_get_serialNumber(x), 0) &&
+  // Firefox refuses a second certificate of the same name and number for good.
+  std::uint64_t number = 0;
+  check(RAND_bytes(reinterpret_cast<unsigned char*>(&number), sizeof number) == 1);
+  check(x && X509_set_version(x, 2) && ASN1_INTEGER_set_uint64(X509_get_serialNumber(x), number) &&
         X509_gmtime_adj(X509_getm_notBefore(x), 0) && X509_gmtime_adj(X509_getm_notAfter(x), tenYears) &&
         X509_set_pubkey(x, key));
 
@@ -57,12 +61,26 @@ Owned<X509> makeSelfSigned(EVP_PKEY* key, const std::string& address) {
   check(X509_set_issuer_name(x, name));
 
   addExtension(x, NID_basic_constraints, "critical,CA:TRUE");
-  addExtension(x, NID_key_usage, "critical,keyCertSign,cRLSign");
+  // Chromium speaks to no server whose key may not sign and encipher.
+  addExtension(x, NID_key_usage, "critical,digitalSignature,keyEncipherment,keyCertSign,cRLSign");
+  addExtension(x, NID_subject_alt_name, "IP:" + address);
   addExtension(x, NID_subject_key_identifier, "hash");
-  addExtension(x, NID_netscape_cert_type, "sslCA");
+  addExtension(x, NID_netscape_cert_type, "server,sslCA");
   addExtension(x, NID_netscape_comment, "Orvanta Inc.");
   check(X509_sign(x, key, EVP_sha256()));
   return certificate;
+}
+
+// Whether nginx's present certificate may stay. One that others have signed is the owner's.
+bool isGoodFor(const std::string& address) {
+  const Owned<BIO> file(BIO_new_file(certificateFile.c_str(), "r"), BIO_free_all);
+  const Owned<X509> present(file ? PEM_read_bio_X509(file.get(), nullptr, nullptr, nullptr) : nullptr,
+                            X509_free);
+  if (!present || !std::filesystem::exists(keyFile)) return false;
+  if (X509_NAME_cmp(X509_get_subject_name(present.get()), X509_get_issuer_name(present.get())) != 0)
+    return true;
+  return address == Configuration::instance().getAddrSSL() &&
+         X509_check_ip_asc(present.get(), address.c_str(), 0) == 1;
 }
 
 // The text that `write` puts into a BIO.
@@ -85,10 +103,7 @@ std::string firstAddress() {
 
 bool makeCertificate(std::string address) {
   if (address == "0.0.0.0") address = firstAddress();
-  Configuration& settings = Configuration::instance();
-  if (address == settings.getAddrSSL() && std::filesystem::exists(keyFile) &&
-      std::filesystem::exists(certificateFile))
-    return false;
+  if (isGoodFor(address)) return false;
 
   const Owned<EVP_PKEY> key(EVP_RSA_gen(2048), EVP_PKEY_free);
   check(key != nullptr);
@@ -106,7 +121,7 @@ bool makeCertificate(std::string address) {
   std::filesystem::remove(certificateFile);
   std::filesystem::rename(keyFile + ".new", keyFile);
   std::filesystem::rename(certificateFile + ".new", certificateFile);
-  settings.setAddrSSL(address);
+  Configuration::instance().setAddrSSL(address);
   return true;
 }
 

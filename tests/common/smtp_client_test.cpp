@@ -9,6 +9,7 @@
 #include "common/crypto/encoding.h"
 #include "support/mail_server.h"
 
+using quorvex::Mail;
 using quorvex::SmtpClient;
 using quorvex::SmtpServer;
 
@@ -24,18 +25,20 @@ TEST(SmtpClient, SendsMailsInEachKindOfSession) {
     SmtpServer::Security security;
     std::string offers, logIn;
   } cases[] = {{SmtpServer::Plain, "AUTH LOGIN", "AUTH LOGIN\ndQ==\ncA==\n"},
+               {SmtpServer::Plain, "AUTH DIGEST-MD5 CRAM-MD5",
+                "AUTH CRAM-MD5\ndSA4ZmVmNjNjMmUyYTkyMzI5OTIzYWMwMzUzY2I1YjAzYw==\n"},
                {SmtpServer::Tls, "auth login plain", "AUTH PLAIN AHUAcA==\n"},
                {SmtpServer::StartTls, "AUTH PLAIN", "STARTTLS\nEHLO [127.0.0.1]\nAUTH PLAIN AHUAcA==\n"}};
   for (const auto& [security, offers, logIn] : cases) {
     MailServer server(security, offers);
     {
-      SmtpClient client({"localhost", security, server.port(), "u", "p"});
-      client.send("door@site", "ann@site", "Alarm\r\nBcc: x", std::string(60, 'a'));
+      SmtpClient client({" localhost ", security, server.port(), "u", "p"});
+      client.send({"Gate <door@site>", "ann@site", "Alarm\r\nBcc: x", std::string(60, 'a')});
     }
     EXPECT_EQ(
         heardBy(server),
         "EHLO [127.0.0.1]\n" + logIn +
-            "RSET\nMAIL FROM:<door@site>\nRCPT TO:<ann@site>\nDATA\n"
+            "MAIL FROM:<door@site>\nRCPT TO:<ann@site>\nDATA\n"
             "Date\nFrom: <door@site>\nTo: <ann@site>\nSubject: =?UTF-8?B?QWxhcm0gIEJjYzogeA==?=\nMessage-ID\n"
             "MIME-Version: 1.0\nContent-Type: text/plain; charset=UTF-8\nContent-Transfer-Encoding: "
             "base64\n\n"
@@ -48,13 +51,13 @@ TEST(SmtpClient, ARefusedRecipientDoesNotStopTheOthers) {
   MailServer server(SmtpServer::Plain);
   {
     SmtpClient client({"127.0.0.1", SmtpServer::Plain, server.port()});
-    EXPECT_THROW(client.send("door@site", "nobody@site", "Alarm", ""), std::runtime_error);
-    EXPECT_THROW(client.send("door@site", "x>\r\nDATA", "Alarm", ""), std::runtime_error);
-    client.send("door@site", "ann@site", "Tür: 門門門門門門門門門門門門門", "");
+    EXPECT_THROW(client.send({"door@site", "nobody@site", "Alarm", ""}), quorvex::SmtpRefusal);
+    EXPECT_TRUE(client.isReady());
+    client.send({"door@site", "ann@site", "Tür: 門門門門門門門門門門門門門", ""});
   }
   const std::string heard = heardBy(server);
   EXPECT_EQ(heard.substr(0, heard.find("Date")),
-            "EHLO [127.0.0.1]\nRSET\nMAIL FROM:<door@site>\nRCPT TO:<nobody@site>\n"
+            "EHLO [127.0.0.1]\nMAIL FROM:<door@site>\nRCPT TO:<nobody@site>\n"
             "RSET\nMAIL FROM:<door@site>\nRCPT TO:<ann@site>\nDATA\n");
   EXPECT_NE(heard.find("Subject: =?UTF-8?B?" + quorvex::crypto::base64_encode("Tür: 門門門門門門門門門門門") +
                        "?=\n"
@@ -62,6 +65,11 @@ TEST(SmtpClient, ARefusedRecipientDoesNotStopTheOthers) {
                        quorvex::crypto::base64_encode("門門") + "?=\n"),
             std::string::npos)
       << heard;
+}
+
+TEST(SmtpClient, WritesToAddressesAlone) {
+  for (const char* const address : {"", "x>\r\nDATA", "Ann <x>\r\nDATA>", "Ann <ann@site", "ann site"})
+    EXPECT_THROW(Mail("door@site", address, "Alarm", ""), std::runtime_error) << address;
 }
 
 TEST(SmtpClient, TrustsNoOtherServer) {
@@ -74,7 +82,7 @@ TEST(SmtpClient, TrustsNoOtherServer) {
     }
   };
   MailServer plain(SmtpServer::Plain), meddling(SmtpServer::StartTls), secure(SmtpServer::Tls);
-  meddling.goAhead = "220 go ahead\r\n250 not from the server";
+  meddling.answerNext("STARTTLS", "220 go ahead\r\n250 not from the server");
   EXPECT_EQ(failure("localhost", SmtpServer::StartTls, plain), "the server offers no STARTTLS");
   EXPECT_EQ(failure("localhost", SmtpServer::StartTls, meddling), "unexpected text before the handshake");
   EXPECT_THAT(failure("127.0.0.1", SmtpServer::Tls, secure), testing::HasSubstr("certificate verify failed"));

@@ -14,10 +14,13 @@ namespace fs = std::filesystem;
 
 class Certificate : public SiteTest {
  protected:
-  // What the web server does with the two files when it starts.
+  // What the web server does with the two files when it starts, and browsers with the certificate.
   static bool fitsFor(const std::string& address) {
     const std::string check =
-        "cd nginx/conf && openssl verify -CAfile quorvex_cert.crt quorvex_cert.crt >/dev/null && "
+        "cd nginx/conf && openssl verify -purpose sslserver -CAfile quorvex_cert.crt "
+        "quorvex_cert.crt >/dev/null && openssl x509 -in quorvex_cert.crt -noout -checkip " +
+        address +
+        " | grep -q ' does match' && "
         "openssl x509 -in quorvex_cert.crt -noout -subject -checkend 315000000 | grep -q 'CN = " +
         address +
         ", O = Orvanta Inc.' && [ \"$(openssl x509 -in quorvex_cert.crt -noout -pubkey)\" = "
@@ -42,6 +45,17 @@ TEST_F(Certificate, IsMadeAnewForAnotherAddressAndWhenAFileIsMissing) {
   EXPECT_TRUE(rest::makeCertificate("10.0.0.1"));
   EXPECT_TRUE(rest::makeCertificate("10.0.0.2"));
   EXPECT_TRUE(fitsFor("10.0.0.2"));
+}
+
+TEST_F(Certificate, StaysWhenOthersHaveSignedIt) {
+  fs::create_directories("nginx/conf");
+  rest::makeCertificate("10.0.0.1");
+  ASSERT_EQ(std::system("cd nginx/conf && openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 "
+                        "-nodes -subj /CN=Owner -keyout owner.key -out owner.crt 2>/dev/null && "
+                        "openssl x509 -in quorvex_cert.crt -CA owner.crt -CAkey owner.key -out signed.crt && "
+                        "mv signed.crt quorvex_cert.crt"),
+            0);
+  EXPECT_FALSE(rest::makeCertificate("10.0.0.2"));
 }
 
 TEST_F(Certificate, IsReadAgainByTheWebServer) {

@@ -8,15 +8,18 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <thread>
 
 #include "common/json_file.h"
 #include "database/connection.h"
 #include "database/schema_maintainer.h"
+#include "support/browser.h"
 #include "support/running_server.h"
 
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 using boost::asio::ip::tcp;
 using testing::ContainsRegex;
 using testing::HasSubstr;
@@ -141,15 +144,42 @@ TEST(Process, EnciphersTheDatabaseUnderAKeyOfItsOwn) {
 }
 
 TEST(Site, ServesItsPages) {
-  RunningServer server;
-  std::ofstream(server.path("nginx/conf/quorvex_cert.crt"));  // as a power cut may leave it
-  server.startNginx();
-  for (const char* url : {"http://localhost/", "https://localhost/"}) {
-    const std::string command = "curl --silent --insecure --output /dev/null --write-out '%{http_code}' " +
-                                std::string(url) + " >'" + server.path("answer") + "'";
-    EXPECT_EQ(std::system(command.c_str()), 0);
-    EXPECT_EQ(server.read("answer"), "200") << url;
+  for (const char* const certificate : {": >quorvex_cert.crt",  // as a power cut may leave it
+                                                                // One to which Chromium doesn't speak.
+                                        "openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=old -addext "
+                                        "keyUsage=critical,keyCertSign,cRLSign "
+                                        "-keyout quorvex_cert.key -out quorvex_cert.crt 2>/dev/null"}) {
+    RunningServer server;
+    const std::string folder = "cd '" + server.path("nginx/conf") + "' && ";
+    ASSERT_EQ(std::system((folder + certificate).c_str()), 0);
+    server.startNginx();
+    for (const char* const url : {"http://localhost/", "https://localhost/"}) {
+      const std::string command = "curl --silent --insecure --output /dev/null --write-out '%{http_code}' " +
+                                  std::string(url) + " >'" + server.path("answer") + "'";
+      EXPECT_EQ(std::system(command.c_str()), 0);
+      EXPECT_EQ(server.read("answer"), "200") << url;
+    }
+    const std::string verify =
+        "openssl verify -purpose sslserver -CAfile quorvex_cert.crt quorvex_cert.crt >/dev/null";
+    EXPECT_EQ(std::system((folder + verify).c_str()), 0) << certificate;
   }
+}
+
+// Doors and sirens need no nginx.
+TEST(Site, RunsBeforeNginxCanStart) {
+  RunningServer server;
+  const std::string ports = server.path("nginx/conf/nginx_http.conf");
+  std::ofstream(ports) << "listen;";
+  server.start(server.path(""), "./launcher");
+  server.waitForLog("fastcgi service is started");
+  std::ofstream(ports) << "listen 80;";
+  const auto deadline = std::chrono::steady_clock::now() + 30s;
+  while (server.read("nginx/logs/nginx.pid").empty() && std::chrono::steady_clock::now() < deadline)
+    std::this_thread::sleep_for(10ms);
+  const auto [name, password] = server.firstLogin();
+  EXPECT_EQ(RestClient().logIn(name, password).code(), 0);
+  EXPECT_EQ(server.stop(), 0);
+  EXPECT_THROW(RestClient().logIn(name, password), std::runtime_error) << "nginx has gone, too";
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "behind_nginx.h"
+#include "support/real_browser.h"
 
 namespace {
 
@@ -61,6 +62,21 @@ TEST_F(Operator, ChangesSettingsThatLast) {
   EXPECT_EQ(set(R"("server_addr": "")"), 0) << "though there is no network whose address to certify";
 }
 
+TEST_F(Operator, WatchesTheDoorsOverHttps) {
+  EXPECT_EQ(
+      browser.request("PUT", "/api/setting/quorvex", R"({"Quorvex": {"https": {"use_ssl": 1}}})").code(), 0);
+  // The page tells what it has heard by asking for it.
+  std::ofstream(server.path("nginx/html/page.html"))
+      << "<script> const session = '" << browser.session() << R"(';
+    const socket = new WebSocket('wss://' + location.host + '/api/websocket');
+    socket.onopen = () => socket.send('QX-SESSION-ID=' + session);
+    socket.onmessage = message => fetch('/api/heard/' + JSON.parse(message.data).Response.code,
+                                        {headers: {'qx-session-id': session}});
+  </script>)";
+  const RealBrowser page("https://127.0.0.1/page.html");
+  server.waitForLog("GET:/api/heard/0\n");
+}
+
 TEST_F(Operator, PutsAndGetsFilesThatStrangersDoNot) {
   const std::string header = "-H 'qx-session-id: " + browser.session() + "' ",
                     upload = "-X PUT -d 'user_id,name' ";
@@ -80,6 +96,9 @@ TEST_F(Operator, PutsAndGetsFilesThatStrangersDoNot) {
   EXPECT_EQ(curl("report/page.svg"), "<svg/>200");
   EXPECT_EQ(curl("report/page.svg", "--interface 127.0.0.9"), "401");
   EXPECT_EQ(curl("report/page.txt", header), "404");
+  for (const char* const people : {"api/users", "report/page.svg", "report/page.txt", "download/users.csv"})
+    EXPECT_EQ(curl(people, "-o /dev/null -w '%header{cache-control}'"), "no-store") << people;
+  EXPECT_EQ(curl("index.html", "-o /dev/null -w '%header{cache-control}'"), "");
   EXPECT_EQ(browser.request("POST", "/api/setting/quorvex/start_update").code(),
             1022);  // no launcher answers
 

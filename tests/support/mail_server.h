@@ -2,18 +2,21 @@
 
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <boost/asio.hpp>
 #include <boost/asio/ssl.hpp>
 #include <condition_variable>
 #include <cstdlib>
 #include <mutex>
 #include <thread>
+#include <vector>
 
 #include "common/smtp_client.h"
 #include "support/scratch.h"
 
 // A mail server on this machine that notes what it is told, line by line, and refuses nothing but recipients
-// whose name begins with "no". Its certificate is for "localhost", and this process trusts it.
+// whose name begins with "no", and what it is asked to. Its certificate is for "localhost", and this process
+// trusts it.
 class MailServer {
  public:
   using Security = quorvex::SmtpServer::Security;
@@ -46,7 +49,12 @@ class MailServer {
     return heard_;
   }
 
-  std::string goAhead = "220 go ahead";  // the answer to STARTTLS
+  // The next line that begins like this, or "greeting", gets another answer than usual; with none the server
+  // hangs up.
+  void answerNext(const std::string& line, const std::string& answer = "") {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    answers_.emplace_back(line, answer);
+  }
 
  private:
   using Stream = boost::asio::ssl::stream<boost::asio::ip::tcp::socket>;
@@ -79,6 +87,7 @@ class MailServer {
       secured = true;
     };
     const auto say = [&](const std::string& line) {
+      if (line.empty()) throw std::runtime_error("hung up");
       const std::string text = line + "\r\n";
       secured ? asio::write(client, asio::buffer(text))
               : asio::write(client.next_layer(), asio::buffer(text));
@@ -95,14 +104,14 @@ class MailServer {
     };
 
     if (security_ == Security::Tls) secure();
-    say("220 localhost");
+    say(answerTo("greeting", "220 localhost"));
     for (std::string line = hear(); line != "QUIT"; line = hear()) {
       const std::string word = line.substr(0, 4);
       if (word == "EHLO") {
         say("250-localhost\r\n250-" + std::string(security_ == Security::StartTls ? "STARTTLS" : "8BITMIME") +
             "\r\n250 " + offers_);
       } else if (line == "STARTTLS") {
-        say(goAhead);
+        say(answerTo(line, "220 go ahead"));
         secure();
       } else if (line == "AUTH LOGIN") {
         say("334 VXNlcm5hbWU6");
@@ -110,15 +119,29 @@ class MailServer {
         say("334 UGFzc3dvcmQ6");
         hear();
         say("235 welcome");
+      } else if (line == "AUTH CRAM-MD5") {
+        say("334 PDE4OTYuNjk3MTcwOTUyQHBvc3RvZmZpY2U+");
+        hear();
+        say("235 welcome");
       } else if (line == "DATA") {
         say("354 go on");
         while (hear() != ".") {
         }
-        say("250 taken");
+        say(answerTo(".", "250 taken"));
       } else {
-        say(line.rfind("RCPT TO:<no", 0) == 0 ? "550 nobody of that name" : "250 yes");
+        say(answerTo(line, line.rfind("RCPT TO:<no", 0) == 0 ? "550 nobody of that name" : "250 yes"));
       }
     }
+  }
+
+  std::string answerTo(const std::string& line, const std::string& usual) {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    const auto other = std::find_if(answers_.begin(), answers_.end(),
+                                    [&](const auto& each) { return line.rfind(each.first, 0) == 0; });
+    if (other == answers_.end()) return usual;
+    const std::string answer = other->second;
+    answers_.erase(other);
+    return answer;
   }
 
   const Security security_;
@@ -133,4 +156,5 @@ class MailServer {
   std::condition_variable ended_;
   std::string heard_;
   int sessions_ = 0;
+  std::vector<std::pair<std::string, std::string>> answers_;
 };

@@ -1,3 +1,6 @@
+#include <set>
+#include <sstream>
+
 #include "database/alarm_helper.h"
 #include "service/service_manager.h"
 #include "service/system/quorvex_task_handler.h"
@@ -5,6 +8,7 @@
 #include "support/site_test.h"
 
 using namespace quorvex;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -78,6 +82,43 @@ TEST_F(TriggerActionTest, AMissingMailServerIsReplacedByTheFirst) {
   addServer(1);
   EXPECT_EQ(execute(handler, action(7, "{}")), "") << "no signal, no relay";
   EXPECT_NE(server.heard().find("RCPT TO:<ann@site>\nDATA\n"), std::string::npos);
+}
+
+// A server may put off a mail at any step. Who may have it already gets no second one.
+TEST_F(TriggerActionTest, TriesAgainWhomTheServerPutsOff) {
+  using Answers = std::vector<std::pair<std::string, std::string>>;
+  const struct {
+    Answers answers;  // besides that nobody is refused for good
+    int sessions, texts;
+  } cases[] = {{{{"greeting", "554 not you"}}, 1, 0},
+               {{{"MAIL", ""}}, 2, 1},  // the next one gets a new link
+               {{{".", ""}}, 1, 1},
+               {{{"greeting", "421 busy"}}, 2, 1},
+               {{{"AUTH", "454 busy"}}, 2, 1},
+               {{{"MAIL", "451 busy"}}, 2, 1},
+               {{{"RCPT TO:<ann", "450 who are you?"}}, 2, 1},
+               {{{".", "451 busy"}}, 2, 2},
+               {{{"RCPT TO:<ann", "450 no"}, {"RCPT TO:<ann", "450 no"}, {"RCPT TO:<ann", "450 no"}}, 3, 0},
+               {{}, 1, 1}};
+  MailServer server(MailServer::Security::Plain);
+  addServer(server.port());
+  AlarmMails mails({1ms, 1ms});
+  auto alarm = data::fromJson<data::AlarmAction>(parseJson(action(1, "{}")));
+  int sessions = 0;
+  std::size_t before = 0;
+  for (const auto& [answers, more, texts] : cases) {
+    for (const auto& [line, answer] : answers) server.answerNext(line, answer);
+    mails.send(alarm);
+    const std::string heard = server.heard(sessions += more), fresh = heard.substr(before);
+    before = heard.size();
+    std::set<std::string> ids;
+    int count = 0;
+    std::istringstream lines(fresh);
+    for (std::string line; std::getline(lines, line);)
+      if (line.rfind("Message-ID", 0) == 0) ids.insert(line), ++count;
+    EXPECT_EQ(count, texts) << fresh;
+    EXPECT_LE(ids.size(), 1) << fresh;
+  }
 }
 
 TEST_F(TriggerActionTest, ADeadMailServerHoldsUpNothing) {

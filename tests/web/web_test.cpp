@@ -18,6 +18,7 @@
 #include "service/web/websocket_service.h"
 #include "support/browser.h"
 #include "support/fastcgi_client.h"
+#include "support/real_browser.h"
 #include "support/site_test.h"
 
 // The address sanitizer would keep 256 MB of what has been freed, and these tests measure memory.
@@ -400,43 +401,28 @@ TEST_F(WebFront, LetsABrowserTakeItsTime) {
   EXPECT_FALSE(connected()) << "it has taken nothing";
 }
 
-// Chromium on a page of the test's.
-class RealBrowser {
- public:
-  explicit RealBrowser(const std::string& page) {
-    std::ofstream("page.html") << page;
-    EXPECT_EQ(
-        std::system(
-            "chromium --headless --no-sandbox --disable-gpu --remote-debugging-port=0 "
-            "--user-data-dir=\"$PWD/chromium\" \"file://$PWD/page.html\" >/dev/null 2>&1 & echo $! >pid"),
-        0);
-  }
-  ~RealBrowser() {
-    EXPECT_EQ(std::system("kill $(cat pid) && while kill -0 $(cat pid) 2>/dev/null; do sleep 0.01; done"), 0);
-  }
-};
-
 TEST_F(WebFront, SpeaksToARealBrowser) {
   // The page can tell the test something only by binding one more connection.
   const WebSessionPtr shown = logIn(), noticed = logIn(), closed = logIn();
-  const RealBrowser browser(R"(<script>
+  std::ofstream("page.html") << R"(<script>
     const connect = session => {
       const socket = new WebSocket('ws://localhost:9002/');
       socket.onopen = () => socket.send('QX-SESSION-ID=' + session);
       return socket;
     };
-    const socket = connect(')" +
-                            shown->id() + R"(');
+    const socket = connect(')" + shown->id() +
+                                    R"(');
     socket.onmessage = message => {
       const device = JSON.parse(message.data).Device;
       if (device && device.status === '1') connect(')" +
-                            noticed->id() + R"(');
+                                    noticed->id() + R"(');
     };
     socket.onclose = event => {
       if (event.code === 1000 && JSON.parse(event.reason).Response.code === '1101') connect(')" +
-                            closed->id() + R"(');
+                                    closed->id() + R"(');
     };
-  </script>)");
+  </script>)";
+  const RealBrowser browser("file://" + std::filesystem::current_path().string() + "/page.html");
   const ptree status = parseJson(R"({"Device": {"id": "5", "status": "1"}})");
   waitUntilBound(shown);
   push(TASK_NOTIFY_DEVICE_STATUS, status);

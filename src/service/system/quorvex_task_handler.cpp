@@ -1,9 +1,6 @@
 #include "service/system/quorvex_task_handler.h"
 
 #include "common/logger.h"
-#include "common/smtp_client.h"
-#include "database/alarm_helper.h"
-#include "database/connection_manager.h"
 #include "report/report.h"
 #include "service/service_manager.h"
 #include "service/system/csv_tasks.h"
@@ -11,15 +8,9 @@
 
 using namespace quorvex;
 using data::AlarmAction;
-using data::AlarmMessage;
-using data::AlarmSmtp;
 using data::OutputSignal;
-using database::AlarmSettings;
 
 namespace {
-
-// With a dead mail server there would be ever more.
-constexpr int MOST_WAITING_MAILS = 1000;
 
 // The relay that the action switches, as the device service takes it; empty when there is none.
 ptree outputOf(AlarmAction& action) {
@@ -41,57 +32,7 @@ ptree outputOf(AlarmAction& action) {
   return result;
 }
 
-// The mail server of the action's setting. Its task carries no password, so the setting is read again;
-// without one of its own, the action takes the first.
-AlarmSmtp smtpOf(AlarmAction& action) {
-  database::Connection* const connection = database::connection();
-  AlarmSmtp smtp =
-      AlarmSettings<AlarmSmtp>::one(connection, action.getAlarmSmtp().getValueInt(AlarmSmtp::_ID));
-  if (smtp.isSet(AlarmSmtp::_ID)) return smtp;
-  const std::vector<AlarmSmtp> all = AlarmSettings<AlarmSmtp>::all(connection);
-  return all.empty() ? AlarmSmtp() : all.front();
-}
-
-// Mails the message of the action to each of its recipients, which may take a minute. What fails is logged
-// and holds up none of the others.
-void mail(AlarmAction action) {
-  const AlarmSmtp smtp = smtpOf(action);
-  if (!smtp.isSet(AlarmSmtp::_ID)) {
-    log(Warning, "SYS") << "no smtp server exists";
-    return;
-  }
-  AlarmMessage& message = action.getAlarmDisplayMessage();
-  std::string subject = message.getValueString(AlarmMessage::_NM);
-  if (subject.empty()) subject = action.getValueString(AlarmAction::_NM);
-  if (subject.empty()) subject = "Alarm";
-  try {
-    SmtpClient client({smtp.getValueString(AlarmSmtp::_SMTPSRVADR),
-                       static_cast<SmtpServer::Security>(smtp.getValueInt(AlarmSmtp::_SMTPSEC)),
-                       static_cast<int>(smtp.getValueInt(AlarmSmtp::_SMTPSRVPT)),
-                       smtp.getValueString(AlarmSmtp::_SMTPUSN), smtp.getValueString(AlarmSmtp::_SMTPPW)});
-    for (const std::string& recipient : action.getAlarmEmails()) {
-      try {
-        client.send(smtp.getValueString(AlarmSmtp::_SENDER), recipient, subject,
-                    message.getValueString(AlarmMessage::_MSG));
-      } catch (const std::exception& e) {
-        log(Error, "SYS") << "Smtp error: " << recipient << ": " << e.what();
-      }
-    }
-  } catch (const std::exception& e) {
-    log(Error, "SYS") << "Smtp error: " << e.what();
-  }
-}
-
 }  // namespace
-
-QuorvexTaskHandler::QuorvexTaskHandler() {
-  mails_.start(1);
-}
-
-QuorvexTaskHandler::~QuorvexTaskHandler() {
-  mails_.stop();
-  if (waitingMails_ > 0) log(Warning, "SYS") << "alarm mails that were not sent: " << waitingMails_;
-}
 
 void QuorvexTaskHandler::handleRequest(const ServiceTaskPtr& task) {
   switch (task->command()) {
@@ -127,16 +68,7 @@ void QuorvexTaskHandler::executeTriggerAction(const ServiceTaskPtr& task) {
     post(TASK_RUN_ACTION, output);
     task->setResult(output);
   }
-  if (action.getAlarmEmails().empty()) return;
-  if (waitingMails_ >= MOST_WAITING_MAILS) {
-    log(Error, "SYS") << "Smtp error: too many alarm mails are waiting";
-    return;
-  }
-  ++waitingMails_;
-  mails_.post([this, action] {
-    --waitingMails_;
-    mail(action);
-  });
+  mails_.send(action);
 }
 
 // The front web server has the files under "/report/".
