@@ -113,7 +113,7 @@ bool deleteTrees(Connection* connection, const Ids& ids, const std::string& oper
   const auto usersAmong = [&](const Statement& condition) {
     Statement users(connection);
     users << "SELECT USRID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRGRUID IN " << tree << " AND "
-          << condition;
+          << condition << " ORDER BY USRUID";  // so that a portion changes rows that stand together
     return users.list<std::string>();
   };
   // Between two portions a user may have moved elsewhere.
