@@ -425,6 +425,10 @@ const std::vector<Upgrade>& upgrades() {
         UPDATE OR REPLACE T_RMBLKL SET BLKID = LTRIM(BLKID, '0') WHERE ISSDCNT = 0;
         -- The version of users without which a terminal must not forget the entry; NULL: it always may.
         ALTER TABLE T_RMBLKL ADD COLUMN USRMOD INTEGER)"},
+      {30, R"(
+        CREATE INDEX IX_DR_INSDEVUID ON T_DR (INSDEVUID);
+        CREATE INDEX IX_DR_OUSDEVUID ON T_DR (OUSDEVUID);
+        CREATE INDEX IX_DEV_PARENTDEVID ON T_DEV (PARENTDEVID))"},
   };
   return all;
 }
