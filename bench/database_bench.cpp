@@ -11,6 +11,7 @@
 #include "database/log_helper.h"
 #include "database/sync_helper.h"
 #include "database/transaction.h"
+#include "database/user_group_helper.h"
 #include "database/user_helper.h"
 #include "large_site.h"
 #include "support/new_database.h"
@@ -123,17 +124,21 @@ void storeEvents(Connection* connection) {
       });
 }
 
-// The bare engine reads the page alone; ours also knows how many there are.
-void pageOfEvents(Connection* connection, const std::string& what, const std::string& where,
-                  const std::string& conditions) {
+// With the names of what the events name.
+std::string selectEvents(const std::string& where) {
   std::string rows;
   for (int month = months - 1; month >= 0; --month)
     rows += (rows.empty() ? "" : " UNION ALL ") + ("SELECT * FROM T_LG" + monthText(month));
-  Plain page(connection, "SELECT P.*, D.NM, E.NM, U.NM, G.USRGRUID, G.NM FROM (SELECT * FROM (" + rows + ")" +
-                             where +
-                             " ORDER BY DEVDT DESC LIMIT 50) P LEFT JOIN T_DEV D ON D.DEVID = P.DEVUID"
-                             " LEFT JOIN T_EVTTYP E ON E.EVT = P.EVT LEFT JOIN T_USR U ON U.USRID = P.USRID"
-                             " LEFT JOIN T_USRGR G ON G.USRGRUID = U.USRGRUID ORDER BY P.DEVDT DESC");
+  return "SELECT P.*, D.NM, E.NM, U.NM, G.USRGRUID, G.NM FROM (SELECT * FROM (" + rows + ")" + where +
+         " ORDER BY DEVDT DESC LIMIT 50) P LEFT JOIN T_DEV D ON D.DEVID = P.DEVUID"
+         " LEFT JOIN T_EVTTYP E ON E.EVT = P.EVT LEFT JOIN T_USR U ON U.USRID = P.USRID"
+         " LEFT JOIN T_USRGR G ON G.USRGRUID = U.USRGRUID ORDER BY P.DEVDT DESC";
+}
+
+// The bare engine reads the page alone; ours also knows how many there are.
+void pageOfEvents(Connection* connection, const std::string& what, const std::string& where,
+                  const std::string& conditions) {
+  Plain page(connection, selectEvents(where));
   const auto query =
       fromJson<Query>(quorvex::parseJson(R"({"limit": 50, "conditions": [)" + conditions + "]}"));
   compare(
@@ -143,6 +148,20 @@ void pageOfEvents(Connection* connection, const std::string& what, const std::st
         LogHelper::getEvents(connection, query, total)();
       },
       page);
+}
+
+// The word stands in the name of one user.
+void searchEvents(Connection* connection) {
+  const std::string word = "% 4321";
+  Plain users(connection, "SELECT USRID FROM T_USR WHERE NM LIKE ?");
+  Plain page(connection, selectEvents(" WHERE USRID = ?"));
+  compare(
+      "Search the events for a word",
+      [&] {
+        int total = 0;
+        LogHelper::getEvents(connection, {word}, 0, 50, total)();
+      },
+      [&] { page(std::to_string(users(word).at(0))); });
 }
 
 struct PlainUser {
@@ -273,6 +292,29 @@ void newUsers(Connection* connection) {
       });
 }
 
+// The people of five departments. All come back.
+void leavingUsers(Connection* connection) {
+  const std::string those =
+      " WHERE USRUID IN (SELECT USRUID FROM T_USR WHERE ISUSRGR = 'N' AND USRGRUID IN"
+      " (SELECT USRGRUID FROM T_USRGR WHERE PARENTUSRGRUID BETWEEN 101 AND 105))";
+  Plain fingers(connection, "DELETE FROM T_FNGPTMPL" + those);
+  Plain access(connection, "DELETE FROM T_ACSGRUSS" + those);
+  Plain cards(connection, "DELETE FROM T_USRCRD" + those);
+  Plain users(connection,
+              "UPDATE T_USR SET DEL = 'Y', DELUSRID = USRID, USRID = NULL, LSTMOD = 300000" + those);
+  compare(
+      "Delete a group of 50,000 users",
+      [&] {
+        const Transaction transaction(connection);
+        if (!UserGroupHelper::deleteUserGroups(connection, {101, 102, 103, 104, 105}, "1"))
+          throw std::runtime_error("not deleted");
+      },
+      [&] {
+        const Transaction transaction(connection);
+        for (Plain* part : {&fingers, &access, &cards, &users}) (*part)();
+      });
+}
+
 }  // namespace
 
 int main() {
@@ -290,9 +332,11 @@ int main() {
                R"({"column": "user_id.user_id", "operator": 0, "values": ["100007"]})");
   pageOfEvents(&site, "The events of one door", " WHERE DRUID = 7",
                R"({"column": "door_id.id", "operator": 0, "values": ["7"]})");
+  searchEvents(&site);
   pageOfUsers(&site, "The first 50 of 200,000 users", "");
   pageOfUsers(&site, "Search these users", "%minjun 12%");
   oneUser(&site);
   usersDue(&site);
   newUsers(&site);
+  leavingUsers(&site);
 }

@@ -131,6 +131,15 @@ class Road {
                             std::to_string(++user_) + "}}");
     });
   }
+  // Until the answer to a request that brings so many.
+  double cards(int number) {
+    std::string rows;
+    for (int i = 0; i < number; ++i)
+      rows += (rows.empty() ? "" : ", ") + ("{\"card_id\": " + std::to_string(++card_) + "}");
+    const auto begin = Clock::now();
+    ask("/api/cards", R"({"CardCollection": {"rows": [)" + rows + "]}}");
+    return timeSince(begin);
+  }
   // Until the siren's terminal hears that it shall switch its relay.
   double alarm() {
     return heard(QX2_CMD_RUN_ACTION, 1, [this] { happen(22016); });
@@ -223,7 +232,7 @@ class Road {
 
   std::vector<std::future<void>> waiting_;
   std::vector<std::unique_ptr<TerminalSimulator>> terminals_;
-  std::uint32_t event_ = 0, user_ = 500000;  // the last ones
+  std::uint32_t event_ = 0, user_ = 500000, card_ = 1000000;  // the last ones
   RestClient browser_{RestClient::Http};
   std::unique_ptr<WebSocketClient> socket_;
 };
@@ -315,6 +324,7 @@ int main(int argc, char** argv) {
   measure("A new user, to the last of the terminals", [&] { return road.user(); });
   measure("A page of users by name", [&] { return road.list("/api/users?limit=50&order_by=name:true"); });
   measure("A page of events", [&] { return road.list("/api/events?limit=50"); });
+  measure("1,000 cards that come in one request", [&] { return road.cards(1000); });
   measureAmid("Open a door while all other terminals come back", road, [&] { road.linkAgain(); });
   measureAmid("Open a door while 100 terminals are sent all users", road, [&] { road.renew(100); });
   {

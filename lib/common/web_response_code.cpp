@@ -60,25 +60,25 @@ const std::map<int, const char*>& messages() {
       {1024, "Web Request can not be found with task-id"},
       {1100, "Authentication WebSocket are missing"},
       {1101, "Invalid session id"},
-      {0x10065, "The max number of access groups is exceeded. "},
-      {0x10066, "Invalid Parameters"},
-      {0x10067, "Unknown Operation"},
-      {0x10068, "Internal Error"},
-      {0x10069, "Login ID does not exist."},
-      {0x1006A, "Password does not exist."},
-      {0x1006B, "A child user group can not have multiple parent."},
-      {0x1006D, "Device group name is duplicated."},
-      {0x1006E, "User group name is duplicated."},
-      {0x1006F, "Parent user group does not exist."},
-      {0x10070, "Paret user group is empty."},
-      {0x10071, "There are no one to be updated."},
-      {0x10072, "Invalid Template"},
-      {0x1044D, "failed to make SQL query(s)."},
-      {0x1044E, "failed to execute SQL Query(s)."},
-      {0x1044F, "Failed to database server "},
-      {0x10450, "Database configuration does not exist or invalid "},
-      {0x10451, "Database internal error "},
-      {0x10452, "Failed to check validation of value "},
+      {65637, "The max number of access groups is exceeded. "},
+      {65638, "Invalid Parameters"},
+      {65639, "Unknown Operation"},
+      {65640, "Internal Error"},
+      {65641, "Login ID does not exist."},
+      {65642, "Password does not exist."},
+      {65643, "A child user group can not have multiple parent."},
+      {65645, "Device group name is duplicated."},
+      {65646, "User group name is duplicated."},
+      {65647, "Parent user group does not exist."},
+      {65648, "Paret user group is empty."},
+      {65649, "There are no one to be updated."},
+      {65650, "Invalid Template"},
+      {66637, "failed to make SQL query(s)."},
+      {66638, "failed to execute SQL Query(s)."},
+      {66639, "Failed to database server "},
+      {66640, "Database configuration does not exist or invalid "},
+      {66641, "Database internal error "},
+      {66642, "Failed to check validation of value "},
   };
   return table;
 }
@@ -91,7 +91,7 @@ const char* WebResponseCode::message(int code) {
 }
 
 int WebResponseCode::httpStatus(int code) {
-  if (code == 0x30000) return 500;  // a statement that the engine does not understand
+  if (code == 196608) return 500;  // a statement that the engine does not understand
   if (code & 0x10000) code &= 0xFFFF;
   if (code >= 1000) return 500;
   if (code >= 100) return 400;

@@ -69,6 +69,10 @@ bool replaceUserGroups(Connection* connection, std::int64_t id, AccessGroup& gro
                      Statement(connection) << "USRUID IN " << idsOf(group.getUserGroups()));
 }
 
+bool hasMembers(const AccessGroup& group) {
+  return group.isSet(AccessGroup::_USERS) || group.isSet(AccessGroup::_USER_GROUPS);
+}
+
 // Terminals keep with each user the groups that reach him. So users who come or go are changed too.
 bool replaceMembers(Connection* connection, std::int64_t id, AccessGroup& group) {
   const auto reached = [&] {
@@ -87,9 +91,8 @@ bool replaceMembers(Connection* connection, std::int64_t id, AccessGroup& group)
 }
 
 bool writeLists(Connection* connection, std::int64_t id, AccessGroup& group) {
-  const bool members = group.isSet(AccessGroup::_USERS) || group.isSet(AccessGroup::_USER_GROUPS);
   return (!group.isSet(AccessGroup::_ACCESS_LEVELS) || replaceLevels(connection, id, group)) &&
-         (!members || replaceMembers(connection, id, group));
+         (!hasMembers(group) || replaceMembers(connection, id, group));
 }
 
 Statement findGroups(Connection* connection, const AccessGroupHelper::Terms& terms) {
@@ -145,7 +148,7 @@ bool AccessGroupHelper::updateAccessGroups(Connection* connection, const Ids& id
   if (!update.run()) return false;
   for (const std::int64_t id : ids)
     if (!writeLists(connection, id, group)) return false;
-  UserHelper::validateNumberOfAccessGroups(connection);
+  if (hasMembers(group)) UserHelper::validateNumberOfAccessGroups(connection);  // which reads the whole site
   return transaction.finish();
 }
 

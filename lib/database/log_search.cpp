@@ -110,18 +110,36 @@ Sql isSameUser(const std::string& id, const std::string& seconds) {
           " AND strftime('%s', F.DELDT, 'utc') + 0 >= " + seconds + ")"};
 }
 
-// The users are looked up once and not for each month, since there may be many.
+// What an event names besides its user.
+constexpr struct {
+  const char *column, *table, *id;
+} namedThings[] = {{"DEVUID", "T_DEV", "DEVID"},
+                   {"EVT", "T_EVTTYP", "EVT"},
+                   {"DRUID", "T_DR", "DRUID"},
+                   {"ZNUID", "T_ZN", "ZNUID"}};
+
+// Names are looked up once and not for each month. Columns for which there are none are left out: with one
+// that has no index, the engine reads all events.
 void addTerm(Search& search, const std::string& term) {
+  Statement& where = search.add();
+  Sql before{"("};
+  const auto add = [&](const char* column, const auto& ids, const Sql& also = {""}) {
+    if (ids.empty()) return;
+    where << before << Sql{column} << " IN " << ids << also;
+    before.text = " OR ";
+  };
+  for (const auto& [column, table, id] : namedThings) {
+    Statement things(search.connection);
+    things << "SELECT " << Sql{id} << " FROM " << Sql{table} << " WHERE NM LIKE " << term << " ESCAPE '/'";
+    add(column, things.list<std::int64_t>());
+  }
   Statement users(search.connection);
-  users << "SELECT U.USRID FROM T_USR U LEFT JOIN T_USRGR G ON G.USRGRUID = U.USRGRUID"
-           " WHERE U.USRID IS NOT NULL AND (U.NM LIKE "
-        << term << " ESCAPE '/' OR G.NM LIKE " << term << " ESCAPE '/')";
-  search.add() << "(DEVUID IN (SELECT DEVID FROM T_DEV WHERE NM LIKE " << term << " ESCAPE '/') OR USRID IN "
-               << users.list<std::string>() << " AND" << isSameUser("P.USRID", "P.DEVDT")
-               << " OR EVT IN (SELECT EVT FROM T_EVTTYP WHERE NM LIKE " << term
-               << " ESCAPE '/') OR DRUID IN (SELECT DRUID FROM T_DR WHERE NM LIKE " << term
-               << " ESCAPE '/') OR ZNUID IN (SELECT ZNUID FROM T_ZN WHERE NM LIKE " << term
-               << " ESCAPE '/'))";
+  users << "SELECT USRID FROM T_USR WHERE USRID IS NOT NULL AND (NM LIKE " << term
+        << " ESCAPE '/' OR USRGRUID IN (SELECT USRGRUID FROM T_USRGR WHERE NM LIKE " << term
+        << " ESCAPE '/'))";
+  // Last, since there may be many.
+  add("USRID", users.list<std::string>(), {" AND" + isSameUser("P.USRID", "P.DEVDT").text});
+  where << Sql{before.text == "(" ? "0" : ")"};
 }
 
 // Where an event stands in the whole log: the number of its month, and its own in that.

@@ -433,6 +433,10 @@ const std::vector<Upgrade>& upgrades() {
         -- The version of users without which a terminal must not forget the entry; NULL: it always may.
         ALTER TABLE T_RMBLKL ADD COLUMN USRMOD INTEGER)"},
       {28, "CREATE INDEX IX_USR_DELUSRID ON T_USR (DELUSRID, DELDT) WHERE DELUSRID IS NOT NULL"},
+      {30, R"(
+        CREATE INDEX IX_DR_INSDEVUID ON T_DR (INSDEVUID);
+        CREATE INDEX IX_DR_OUSDEVUID ON T_DR (OUSDEVUID);
+        CREATE INDEX IX_DEV_PARENTDEVID ON T_DEV (PARENTDEVID))"},
       // What was changed at once had one version, and could only be sent whole. Terminals that have taken
       // everything need none of it again.
       {31, R"(

@@ -115,7 +115,7 @@ bool deleteTrees(Connection* connection, const Ids& ids, const std::string& oper
   const auto usersAmong = [&](const Statement& condition) {
     Statement users(connection);
     users << "SELECT USRID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRGRUID IN " << tree << " AND "
-          << condition;
+          << condition << " ORDER BY USRUID";  // so that a portion changes rows that stand together
     return users.list<std::string>();
   };
   // Between two portions a user may have moved elsewhere.
@@ -276,12 +276,15 @@ bool UserGroupHelper::updateUserGroups(Connection* connection, const Ids& ids, U
   if (!updateRows(connection, ids, group) || !writeLists(connection, ids, group, operatorId) ||
       !separatePeriod(connection, ids, group))
     return false;
-  for (const Id id : ids)
-    if (!passOnPeriod(connection, id, operatorId)) return false;
-
+  // What follows looks at all people of the groups, or of the site.
   const auto carries = [&](int field) { return group.isSet(field); };
-  if (carries(UserGroup::_USERS) || carries(UserGroup::_PARENT_ID) || carries(UserGroup::_USER_GROUPS))
-    UserHelper::validateNumberOfAccessGroups(connection);
+  const bool moves =
+      carries(UserGroup::_USERS) || carries(UserGroup::_PARENT_ID) || carries(UserGroup::_USER_GROUPS);
+  if (moves || carries(UserGroup::_INHERITED) || carries(UserGroup::_START_TIME) ||
+      carries(UserGroup::_EXPIRY_TIME))
+    for (const Id id : ids)
+      if (!passOnPeriod(connection, id, operatorId)) return false;
+  if (moves) UserHelper::validateNumberOfAccessGroups(connection);
   if (group.isSet(UserGroup::_NAME) || group.isSet(UserGroup::_PARENT_ID)) checkNames(connection, ids);
   checkNames(connection, idsOf(group.getUserGroups()));
   return transaction.finish(recomputeDepths(connection, userGroupTree));

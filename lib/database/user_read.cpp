@@ -126,7 +126,7 @@ Pieces<UserPtr> UserHelper::listUsers(Connection* connection, const Ids& terms, 
 }
 
 UserHelper::Ids UserHelper::getUserIds(Connection* connection, const Ids& terms, std::int64_t group) {
-  return findUsers(connection, "USRID", terms, group).list<std::string>();
+  return (findUsers(connection, "USRID", terms, group) << " ORDER BY USRUID").list<std::string>();
 }
 
 UserHelper::Ids UserHelper::getUserIds(Connection* connection, const ptree& task) {

@@ -15,10 +15,6 @@ namespace {
 
 constexpr int administrator = 1;
 
-bool always(const ptree&) {
-  return true;
-}
-
 // Whether the body gives a user a permission, or takes one.
 bool namesPermission(const ptree& body) {
   if (body.get_child_optional("User.permission")) return true;
@@ -27,28 +23,14 @@ bool namesPermission(const ptree& body) {
                              [](const auto& row) { return row.second.count("permission") != 0; });
 }
 
-// Paths are /api/CATEGORY/SUBCATEGORY/...
-struct Rule {
-  std::string_view category;
-  std::string_view subCategory;  // "" for all
-  bool post, put, del;
-  bool (*concerns)(const ptree& body) = always;
-};
-
-constexpr Rule rules[] = {
-    {"permissions", "", true, true, true},
-    {"users", "", true, true, false, namesPermission},
-    {"setting", "", false, true, true},
-    {"setting", "wiegand_formats", true, true, true},
-    {"setting", "blacklist", true, true, true},
-    {"setting", "card_layouts", true, true, true},
-    {"setting", "output_signals", true, true, true},
-    {"setting", "alarm_messages", true, true, true},
-    {"setting", "alarm_sounds", true, true, true},
-    {"setting", "alarm_smtps", true, true, true},
-    {"setting", "alarm_emails", true, true, true},
-    {"setting", "quorvex", true, true, true},
-};
+// Paths are /api/CATEGORY/... Every operator may change what belongs to these categories; all others are for
+// administrators alone.
+constexpr std::string_view open[] = {"access_groups", "access_levels",  "alerts",       "cards",
+                                     "dashboard",     "device_groups",  "device_types", "devices",
+                                     "door_groups",   "doors",          "event_types",  "events",
+                                     "firmwares",     "holiday_groups", "notices",      "pending_request",
+                                     "quorvex",       "resources",      "schedules",    "trigger_actions",
+                                     "user_groups",   "users"};
 
 std::string_view takeSegment(std::string_view& path) {
   path.remove_prefix(path.empty() ? 0 : 1);
@@ -58,17 +40,15 @@ std::string_view takeSegment(std::string_view& path) {
 }
 
 bool isProtected(const WebRequest& request) {
+  const WebRequest::Method method = request.methodType();
+  if (method != WebRequest::Post && method != WebRequest::Put && method != WebRequest::Delete) return false;
   std::string_view path = request.uri();
   takeSegment(path);
-  const std::string_view category = takeSegment(path), subCategory = takeSegment(path);
-  return std::any_of(std::begin(rules), std::end(rules), [&](const Rule& rule) {
-    const WebRequest::Method method = request.methodType();
-    const bool covered = (method == WebRequest::Post && rule.post) ||
-                         (method == WebRequest::Put && rule.put) ||
-                         (method == WebRequest::Delete && rule.del);
-    return covered && rule.category == category &&
-           (rule.subCategory.empty() || rule.subCategory == subCategory) && rule.concerns(request.json());
-  });
+  const std::string_view category = takeSegment(path);
+  if (category == "users" && method != WebRequest::Delete && namesPermission(request.json())) return true;
+  // This only reads the log's settings again.
+  if (method == WebRequest::Post && category == "setting" && takeSegment(path) == "log_config") return false;
+  return std::find(std::begin(open), std::end(open), category) == std::end(open);
 }
 
 }  // namespace

@@ -2,8 +2,8 @@
 
 class WebRequest;
 
-// Decides which changes only an operator with permission 1 may make. Everything else is free to whoever has
-// logged in.
+// Decides which changes every operator may make, and which only one with permission 1. Whoever has logged in
+// may read everything.
 class Guardian {
  public:
   static bool permit(const WebRequest& request);

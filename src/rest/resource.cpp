@@ -8,6 +8,7 @@
 #include "common/logger.h"
 #include "database/last_error.h"
 #include "database/permission_helper.h"
+#include "database/transaction.h"
 #include "rest/web_session.h"
 
 using namespace quorvex::database;
@@ -214,6 +215,35 @@ void audit(const WebRequest& request, AuditHelper::Change change, const std::str
 void audit(const WebRequest& request, AuditHelper::Change change, const std::string& target,
            const std::string& ids) {
   noteAudit(AuditHelper::create(connection(), operatorOf(request), change, target, ids));
+}
+
+Stored storeEach(std::size_t count, const std::function<bool(std::size_t number)>& create) {
+  constexpr std::size_t portion = 100;
+  Stored stored;
+  std::size_t next = 0;
+  const auto storePortion = [&] {
+    Transaction transaction(connection());
+    std::vector<std::size_t> numbers;
+    try {
+      // On a full disk the engine takes back the portion by itself.
+      for (const std::size_t end = std::min(next + portion, count);
+           next < end && connection()->inTransaction(); ++next)
+        if (create(next)) numbers.push_back(next);
+    } catch (...) {
+      stored.failure = std::current_exception();  // those before it stay
+    }
+    if (transaction.finish(connection()->inTransaction()))
+      stored.numbers.insert(stored.numbers.end(), numbers.begin(), numbers.end());
+  };
+  try {
+    while (next < count && !stored.failure) {
+      if (next > 0) letOthersWrite(connection());
+      storePortion();
+    }
+  } catch (...) {
+    stored.failure = std::current_exception();
+  }
+  return stored;
 }
 
 void noteAudit(bool written) {

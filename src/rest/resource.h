@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -218,6 +220,14 @@ void audit(const WebRequest& request, AuditHelper::Change change, const std::str
            const std::string& ids);
 void noteAudit(bool written);
 
+// Calls `create` for the numbers below `count`, a hundred in a transaction, until it throws. Returns those
+// for which it has succeeded: they are stored, whatever happens to later ones.
+struct Stored {
+  std::vector<std::size_t> numbers;
+  std::exception_ptr failure;
+};
+Stored storeEach(std::size_t count, const std::function<bool(std::size_t number)>& create);
+
 // Stores each of the entities and answers with those that `create` has stored. When it refuses some the code
 // is 1, when it refuses all the operation ends with `noneCode`. Their ids, from the field `id`, go into the
 // trail, and `follow` tells the services. Both happen also when the store ends the operation half-way, since
@@ -225,25 +235,18 @@ void noteAudit(bool written);
 template <class T, class Create, class Follow>
 void createEach(WebRequest& request, const std::string& root, std::vector<T> entities, int id, int noneCode,
                 Create create, Follow follow) {
+  const Stored stored = storeEach(entities.size(), [&](std::size_t i) { return create(entities[i]); });
   std::vector<T> created;
   std::string ids;
-  const auto finish = [&] {
-    if (!created.empty()) audit(request, AuditHelper::Created, ids);
-    follow(request);
-  };
-  for (T& entity : entities) {
-    try {
-      if (!create(entity)) continue;
-    } catch (...) {
-      if (!created.empty()) finish();
-      throw;
-    }
-    const std::string text = entity.getValueString(id);
-    ids += (ids.empty() ? "" : ",") + (text.empty() ? std::to_string(entity.getValueInt(id)) : text);
-    created.push_back(entity);
+  for (const std::size_t i : stored.numbers) {
+    const std::string text = entities[i].getValueString(id);
+    ids += (ids.empty() ? "" : ",") + (text.empty() ? std::to_string(entities[i].getValueInt(id)) : text);
+    created.push_back(std::move(entities[i]));
   }
-  answerDone(request, root, entities.size(), created, noneCode);
-  finish();
+  if (!stored.failure) answerDone(request, root, entities.size(), created, noneCode);
+  if (!created.empty()) audit(request, AuditHelper::Created, ids);
+  if (!created.empty() || !stored.failure) follow(request);
+  if (stored.failure) std::rethrow_exception(stored.failure);
 }
 
 // Sends a task to its service when the operation has ended; a second one takes its place. The reply waits for

@@ -121,6 +121,7 @@ TEST_F(LogSearchTest, FindsEventsByNamesAndGivesNamesWithThem) {
   EXPECT_EQ(named({"%Ann%", "%Lab%"}), "3 of 1");
   EXPECT_EQ(named({"%yard%"}), "6 4 3 of 3");
   EXPECT_EQ(named({"%ALL USERS%"}), "5 3 1 of 3");
+  EXPECT_EQ(named({"%verify/_fail/_card%"}), "2 of 1");
   EXPECT_EQ(named({"%' OR '1' = '1%"}), "of 0");
 
   LogEvent pictured;

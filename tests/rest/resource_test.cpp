@@ -239,4 +239,33 @@ TEST_F(Resources, CreateListAndDelete) {
             "C UserCollection ids:{21,22,23},columns{rows}; D User ids:{*}");
 }
 
+// Many are stored in several transactions.
+TEST_F(Resources, TellOfEachThingThatIsStoredThoughLaterOnesFail) {
+  const auto create = [&](const std::string& title, int unknownGroup) {
+    std::string rows;
+    for (int i = 0; i < 250; ++i)
+      rows += std::string(i ? "," : "") + R"({"title": ")" + title + R"(", "user_id": ")" + title +
+              std::to_string(1000 + i) + R"(", "user_group_id": {"id": )" + (i == unknownGroup ? "9" : "1") +
+              "}}";
+    return send("POST /api/people", R"({"UserCollection": {"rows": [)" + rows + "]}}");
+  };
+  const auto count = [&](const std::string& title) {
+    return (Statement(connection()) << "SELECT COUNT(*) FROM T_USR WHERE TIT = " << title).value<int>();
+  };
+  const WebRequest broken = create("1", 230);
+  EXPECT_EQ(broken.response.errorCode(), 65717);
+  EXPECT_EQ(broken.task->command(), TASK_SYNC_USER);
+  EXPECT_EQ(count("1"), 230);
+  EXPECT_THAT((Statement(connection()) << "SELECT DSCR FROM T_ADT").value<std::string>(),
+              testing::AllOf(testing::StartsWith("ids:{11000,"), testing::HasSubstr(",11229}")));
+
+  const int pages = (Statement(connection()) << "PRAGMA page_count").value<int>();
+  connection()->execute("PRAGMA max_page_count = " + std::to_string(pages + 10));  // the disk is full
+  const WebRequest full = create("2", -1);
+  EXPECT_EQ(full.response.errorCode(), 1);
+  EXPECT_EQ(full.response.json().get("UserCollection.total", 0), count("2"));
+  EXPECT_GT(count("2"), 0);
+  EXPECT_LT(count("2"), 250);
+}
+
 }  // namespace
