@@ -6,6 +6,7 @@
 #include "database/card_helper.h"
 #include "database/device_helper.h"
 #include "database/sync_helper.h"
+#include "database/transaction.h"
 #include "database/user_helper.h"
 #include "rest/resource.h"
 
@@ -95,8 +96,9 @@ void answerResult(WebRequest& request, bool succeeded) {
 
 void reset(WebRequest& request) {
   const SyncHelper::Devices devices = devicesOf(request);
-  answerResult(request, SyncHelper::resetLastModifiedVersion(connection()) &&
-                            SyncHelper::resetLastSyncStatus(connection(), devices));
+  Transaction transaction(connection());
+  answerResult(request, transaction.finish(SyncHelper::resetLastModifiedVersion(connection()) &&
+                                           SyncHelper::resetLastSyncStatus(connection(), devices)));
 }
 
 void resetTable(WebRequest& request) {

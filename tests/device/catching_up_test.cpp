@@ -90,7 +90,8 @@ TEST_F(CatchingUpTest, NobodyWaitsForASilentTerminal) {
   // Not even when it is emptied, and was behind in something before.
   healthy.set(refusing("1042"));
   change("NM = 'nobody'", 1042);
-  ask(TASK_SYNC_USER, "{}");
+  post(TASK_SYNC_USER, "{}");
+  EXPECT_TRUE(waitStatus(200, 2));
   healthy.set(nullptr);
   ask(TASK_DELETE_ALL, R"({"SyncHelper": {"device": {"id": 200}, "access_control": {"user": true}}})");
   EXPECT_TRUE(within(30s, [&] { return healthy.users() == 12001; })) << healthy.users();

@@ -67,14 +67,15 @@ TEST_F(Synchronisation, KnowsTheVersionsOfTerminals) {
 
   connection()->execute(
       "CREATE TRIGGER broken BEFORE UPDATE OF SCH ON T_LSTSYNSTA"
-      " BEGIN SELECT RAISE(ABORT, 'schedule'); END");
+      " BEGIN SELECT RAISE(ABORT, 'schedule'); END;"
+      "CREATE TRIGGER kept BEFORE DELETE ON T_LSTSYNSTA BEGIN SELECT RAISE(ABORT, 'all'); END");
   check(
       {{"POST /api/sync/setversion?device_id=5&version=2", "", 800,
         R"({"accessgroup":{"succeeded":"true","versions":"2"},"accesslevel":{"succeeded":"true","versions":"2"},)"
         R"("schedule":{"succeeded":"false","versions":"2"}})"},
        {"GET /api/sync/reset?device_id=5", "", 0, R"({"result":"false"})"}});
   EXPECT_EQ(versions(), "5: 2 2 - - 4, 6: - - - - 4");
-  connection()->execute("DROP TRIGGER broken");
+  connection()->execute("DROP TRIGGER broken; DROP TRIGGER kept");
 
   check({{"GET /api/sync/reset_table?device_id=6", "", 0, R"({"result":"true"})"}});
   EXPECT_EQ(versions(), "5: 2 2 - - 4");
