@@ -135,10 +135,10 @@ void DeviceConnectionManager::sendRequest(DeviceRequest& request) {
 
 void DeviceConnectionManager::send(DeviceRequest& request, const packet_ptr& frame) {
   const DeviceSession session = findSession(frame->getUInt32(QX2_DEVICE));
-  if (!session.link) return request.refused(frame, 1001);
+  if (!session.link) return request.refused(frame, NotConnected);
   const SendingPtr sending = request.sendingOver(frame, session.link);
   if (!session.link->send(frame, sending))
-    request.refused(frame, session.link->status() == DeviceConnection::Closed ? 1001 : 1002);
+    request.refused(frame, session.link->status() == DeviceConnection::Closed ? NotConnected : NotAccepted);
 }
 
 // Sessions

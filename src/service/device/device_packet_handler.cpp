@@ -53,8 +53,8 @@ namespace {
 
 // What terminals say of their own, as the server's codes.
 constexpr std::pair<int, int> results[] = {
-    {2, 1017},    {256, 1013},  {-600, 1013}, {-2003, 1016}, {-1306, 1003}, {-1110, 1003},
-    {-305, 1003}, {-309, 1014}, {-307, 1015}, {-306, 1018},  {-304, 1018},
+    {2, Busy},        {256, 1013},  {-600, 1013}, {-2003, 1016}, {-1306, TimedOut}, {-1110, TimedOut},
+    {-305, TimedOut}, {-309, 1014}, {-307, 1015}, {-306, 1018},  {-304, 1018},
 };
 
 // None: an answer that has no meaning for the server.
@@ -75,7 +75,8 @@ bool asksForDeleted(const CargoPtr& cargo, const packet_ptr& answer) {
 int codeOfDeletion(const Cargo& cargo, const ptree& found) {
   const ptree* users = findChild(found, "UserCollection.rows");
   for (const auto& [key, row] : users ? *users : found.get_child("rows", ptree()))
-    if (std::count(cargo.ids.begin(), cargo.ids.end(), row.get(users ? "user_id" : "id", ""))) return 1002;
+    if (std::count(cargo.ids.begin(), cargo.ids.end(), row.get(users ? "user_id" : "id", "")))
+      return NotAccepted;
   return 0;
 }
 
@@ -322,7 +323,7 @@ int DevicePacketHandler::handlePacket(DeviceRequest& request, const packet_ptr& 
     log(Warning, "SYS") << "a device answers: " << answer->str();
     const bool gone = asksForDeleted(cargo, answer) || command == QX2_CMD_DEL_APB_ZONE ||
                       (command == QX2_CMD_DEL_BLACK_LIST && cargo && cargo->what != Cargo::DeleteAll);
-    return gone ? 0 : 1002;
+    return gone ? 0 : NotAccepted;
   }
   if (command == QX2_CMD_GET_LOG || command == QX2_CMD_START_LOG_MON) return events_.store(request, answer);
 

@@ -251,8 +251,8 @@ std::chrono::milliseconds DeviceRequest::giveUpSilent(std::chrono::milliseconds 
       continue;
     }
     log(broadcast ? Debug : Warning, "SYS") << "request timeout: device=" << device << "," << task_->str();
-    for (const std::size_t place : terminal.frames) giveUp(frames_[place], broadcast ? 0 : 1003);
-    if (!broadcast) putTaskCode(1003);
+    for (const std::size_t place : terminal.frames) giveUp(frames_[place], broadcast ? 0 : TimedOut);
+    if (!broadcast) putTaskCode(TimedOut);
   }
   return std::chrono::ceil<std::chrono::milliseconds>(next - now);
 }

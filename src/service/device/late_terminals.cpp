@@ -81,8 +81,8 @@ void LateTerminals::take(const DeviceRequest::PacketCode& frame, Terminal& termi
     if (!kind.refused.empty())
       for (const std::string& id : cargo.ids) remove(kind.refused, id);
   } else if (cargo.what == Cargo::DeleteAll) {
-    kind.deleteAll = frame.code == 1017;
-  } else if (frame.code == 1001 || frame.code == 1017) {
+    kind.deleteAll = frame.code == Busy;
+  } else if (frame.code == NotConnected || frame.code == Busy) {
     kind.sent.reset();
   } else if (cargo.ids.size() > 1) {
     kind.alone = std::max(kind.alone, cargo.last + 1);
@@ -106,8 +106,8 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
   for (const auto& frame : leaver.frames) {
     if (!frame.cargo) continue;
     take(frame, terminal, refused);
-    away |= frame.code == 1001;
-    busy |= frame.code == 1017;
+    away |= frame.code == NotConnected;
+    busy |= frame.code == Busy;
     divided |= frame.code != 0 && frame.cargo->ids.size() > 1;
     tookSome |= frame.code == 0 && frame.cargo->what == Cargo::Rows;
   }
@@ -140,7 +140,7 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
   };
   if (away) {
     after({});  // over its next link, if it hasn't that already
-    return {{}, 1001};
+    return {{}, NotConnected};
   }
   if (!answer.noted) {  // it would be sent the same for ever
     after(minute_);

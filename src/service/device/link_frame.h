@@ -8,6 +8,10 @@
 #include "service/device/turns.h"
 #include "service/protocol/packet.h"
 
+// With what a message to a terminal ends when it has not done what it was for. Whoever asked gets the same
+// code.
+enum LinkCode : int { NotConnected = 1001, NotAccepted = 1002, TimedOut = 1003, Busy = 1017 };
+
 // What all links to terminals have in common.
 struct LinkSettings {
   quorvex::Crypto::KeyArray key =

@@ -55,14 +55,14 @@ void PendingRequests::breakOff(const DeviceRequestPtr& request, int code) {
   log(Info, "SYS") << "callback task error : " << code;
   request->brokeOff = true;
   request->setTaskCode(code);
-  request->failAll(1003);
+  request->failAll(TimedOut);
   close(request);
 }
 
 void PendingRequests::transmit(const DeviceRequestPtr& request) {
   if (request->udp) {
     for (const packet_ptr& frame : request->requestPackets())
-      if (!udp_.send(frame)) request->refused(frame, 1002);
+      if (!udp_.send(frame)) request->refused(frame, NotAccepted);
   } else {
     links_.sendRequest(*request);
   }
@@ -109,8 +109,8 @@ void PendingRequests::handlePacket(const DeviceRequestPtr& request, const packet
 
 void PendingRequests::linkClosed(const DeviceConnectionPtr& link, const std::vector<std::uint32_t>& devices) {
   for (const DeviceRequestPtr& request : all()) {
-    request->failLink(link.get(), 1001);
-    for (const std::uint32_t device : devices) request->endWait(device, 1001);
+    request->failLink(link.get(), NotConnected);
+    for (const std::uint32_t device : devices) request->endWait(device, NotConnected);
     changed(request);
   }
 }
@@ -128,7 +128,7 @@ void PendingRequests::watch(const DeviceRequestPtr& request, std::chrono::millis
 
 void PendingRequests::handleTimeout(const DeviceRequestPtr& request) {
   if (request->openConnection) {
-    request->setTaskCode(1003);
+    request->setTaskCode(TimedOut);
     return close(request);
   }
   watch(request, request->giveUpSilent(second_));
@@ -138,7 +138,7 @@ void PendingRequests::handleTimeout(const DeviceRequestPtr& request) {
 // Terminals leave, and the last one ends the request
 
 void PendingRequests::changed(const DeviceRequestPtr& request) {
-  if (request->allRefused()) request->setTaskCode(1001);
+  if (request->allRefused()) request->setTaskCode(NotConnected);
   if (!request->hasChanged()) return;
   const bool writes = request->records != Records::Untouched || !request->settings.empty();
   (writes ? threads_.records : threads_.main).post([this, request] { goOn(request); });

@@ -50,8 +50,8 @@ bool SyncProgress::note(const std::vector<DeviceRequest::Leaver>& leavers) const
     if (!SyncHelper::took(connection(), what.first, terminals, what.second)) return false;
   for (const auto& leaver : leavers)
     for (const auto& frame : leaver.frames)
-      if (frame.cargo && frame.cargo->what == Cargo::DeleteAll && frame.code != 1001 && frame.code != 1003 &&
-          frame.code != 1017 &&
+      if (frame.cargo && frame.cargo->what == Cargo::DeleteAll && frame.code != NotConnected &&
+          frame.code != TimedOut && frame.code != Busy &&
           !SyncHelper::setEmptied(connection(), leaver.device, frame.cargo->kind, frame.code == 0))
         return false;
   return transaction.finish();
@@ -102,7 +102,7 @@ void SyncProgress::noticeLateTerminals() {
   }
   refreshStatus(behind);
   for (const std::uint32_t device : requests_.awaitedTerminals())
-    if (!links_.isConnectedDevice(device)) requests_.endWaits(device, 1001);
+    if (!links_.isConnectedDevice(device)) requests_.endWaits(device, NotConnected);
 }
 
 // People who are only on a terminal wait there for their import, so it is never emptied.
@@ -120,7 +120,7 @@ bool SyncProgress::fillIn(ServiceTask& task) {
                         DeviceHelper::needToSyncDevice(connection(), device)))
         rows.push_back({"", ptree()})->second.put("id", device);
       else
-        requests_.endWaits(device, connected ? 0 : 1001);
+        requests_.endWaits(device, connected ? 0 : NotConnected);
     }
   } catch (...) {
     for (const std::uint32_t device : due) late.noticed(device);

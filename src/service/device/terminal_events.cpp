@@ -66,8 +66,8 @@ void TerminalEvents::goOn(const ServiceTaskPtr& task) {
     case 1:  // there is more
       postOwnTask(TASK_UPLOAD_LOG, device, 0, true);
       break;
-    case 1003:
-    case 1017: {  // the terminal is busy, and says so at once
+    case TimedOut:
+    case Busy: {  // the terminal is busy, and says so at once
       const int retry = task->parameter().get("retry", 0);
       log(Error, "SYS") << "error on upload log (Start monitoring): " << task->str() << " retry: " << retry;
       threads_.main.postAfter(5 * second_, [this, task, device, retry] {
@@ -75,8 +75,8 @@ void TerminalEvents::goOn(const ServiceTaskPtr& task) {
       });
       break;
     }
-    case 1001:
-    case 1002:  // the terminal is gone, has no log, or has another one
+    case NotConnected:
+    case NotAccepted:  // the terminal is gone, has no log, or has another one
       break;
     default:  // It must tell what happens from now on. Its log may be long, so the limit stays.
       if (upload) post(TASK_START_LOG_MONITORING, task->parameter());
@@ -128,7 +128,7 @@ int TerminalEvents::store(const DeviceRequest& request, const packet_ptr& answer
                                    : QX2Event::read(records).logIndex <= last &&
                                          !LogHelper::isStored(connection(), device, records))) {
     threads_.synchronisation.post([this, device, last] { startAnew(device, last); });
-    return request.task()->requester() == ServiceBase::Device ? 1002 : 1;  // the rest comes by itself
+    return request.task()->requester() == ServiceBase::Device ? NotAccepted : 1;  // the rest comes by itself
   }
   if (records.empty()) {
     log(Debug, "SYS") << "no pending event";
