@@ -140,6 +140,15 @@ TEST_F(Users, AreChanged) {
             "U User ids:{7 5 7},columns{title}");
 }
 
+// A browser sends back all that it has read.
+TEST_F(Users, GoOnInheritingWhenAFormComesBack) {
+  connection()->execute(
+      "UPDATE T_USR SET EXPDT = '2027-01-01 00:00:00', IHR = 'Y' WHERE USRUID IN (100, 106)");
+  const std::string form = quorvex::writeJson(send("GET /api/users/6").response.json());
+  expect({{"PUT /api/users/6", form, "0 119"}});
+  EXPECT_EQ(stored("SELECT IHR || EXPDT FROM T_USR WHERE USRID = '6'"), "Y2027-01-01 00:00:00") << form;
+}
+
 TEST_F(Users, AreDeleted) {
   expect({
       {"DELETE /api/users/55", "", "201"},

@@ -110,7 +110,7 @@ class Import {
     if (UserHelper::stillExist(connection(), id)) {
       if (UserHelper::getEditableUserIds(connection(), {id}, operator_).empty())
         throw std::runtime_error("user " + id + " is above the operator");
-      done = UserHelper::editUsers(connection(), {id}, user, operator_);
+      done = UserHelper::editUsers(connection(), {id}, user, operator_, UserHelper::Listed);
     } else {
       user.setValue(User::_USER_GROUP_ID, UserGroupHelper::getDefaultUserGroupId(connection()));
       done = UserHelper::enrollBulkUser(connection(), user);
