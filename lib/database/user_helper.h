@@ -29,7 +29,8 @@ class UserHelper {
   // 65638 for an unknown permission or finger, and 131086 for an end before the start. False when the user id
   // or the log-in name is taken.
   [[nodiscard]] static bool enrollUser(Connection* connection, data::User user);
-  // One user of an import: without the tests of groups, and false for a user without a group or an id.
+  // One user of an import: without the tests of groups, and false for a user without a group or an id. Here
+  // and in editBulkUser cards that others hold stay with them, where a request is refused.
   [[nodiscard]] static bool enrollBulkUser(Connection* connection, data::User user);
 
   // Whether somebody has chosen the dates of a period, or they may have stood in an old list. A chosen one

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "common/crypto/encoding.h"
+#include "common/logger.h"
 #include "common/web_response_code.h"
 #include "data/access_group.h"
 #include "data/credentials.h"
@@ -96,6 +97,18 @@ const struct {
              {User::_FACE_TEMPLATES, "T_FCTMPL", insertFaces},
              {User::_ACCESS_GROUPS, "T_ACSGRUSS", insertAccessGroups},
              {User::_PHOTO, "T_USRPHOTO", insertPhoto}};
+
+// What a terminal says of cards takes none from its holder.
+void leaveCardsOfOthers(Connection* connection, Uid uid, User& user) {
+  std::vector<data::Card>& cards = user.getCards();
+  const auto isHeld = [&](const data::Card& card) {
+    if (!isHeldByAnother(connection, card, uid)) return false;
+    log(Warning, "SYS") << "user " << user.getValueString(User::_USER_ID) << " comes without card "
+                        << card.getValueString(data::Card::_CARD_ID) << ", which another user holds";
+    return true;
+  };
+  cards.erase(std::remove_if(cards.begin(), cards.end(), isHeld), cards.end());
+}
 
 bool insertCards(Connection* connection, Uid uid, User& user) {
   for (const data::Card& card : user.getCards())
@@ -223,6 +236,7 @@ bool UserHelper::enrollUser(Connection* connection, User user) {
 bool UserHelper::enrollBulkUser(Connection* connection, User user) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
+  leaveCardsOfOthers(connection, 0, user);
   return transaction.finish(user.isSet(User::_USER_GROUP_ID) && insertUser(connection, user));
 }
 
@@ -249,6 +263,7 @@ bool UserHelper::editBulkUser(Connection* connection, User user) {
   const Uids uids = uidsOf(connection, {user.getValueString(User::_USER_ID)});
   Statement heirs(connection);
   heirs << "SELECT 1 FROM T_USR WHERE IHR = 'Y' AND USRUID IN " << uids;
+  if (!uids.empty()) leaveCardsOfOthers(connection, uids.front(), user);
   if (heirs.exists())
     for (const int date : {User::_START_DATETIME, User::_EXPIRY_DATETIME}) user.reset(date);
   return transaction.finish(updateUsers(connection, uids, user, Chosen) && hasOwnLoginId(connection, user));
