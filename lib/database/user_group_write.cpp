@@ -31,6 +31,9 @@ enum Refusal : int {
   ChildAbove = 65678
 };
 
+// Users and groups are numbered on from the highest id, in 31 bits.
+constexpr Id highestNamedId = 1000000000;
+
 // A group is a row in T_USRGR and one among the users. These are the columns of one of them that are set.
 Columns columnsOf(const UserGroup& group, const std::vector<int>& fields) {
   Columns columns;
@@ -135,6 +138,9 @@ bool deleteTrees(Connection* connection, const Ids& ids, const std::string& oper
 
 // The listed groups come first, as one of them may be below a group that is left out.
 bool replaceChildren(Connection* connection, Id group, const Ids& children, const std::string& operatorId) {
+  for (const Id child : children)
+    if (!UserGroupHelper::stillExist(connection, child))
+      return LastError::refuse("There is no such child group.");
   for (const Id child : children)
     if (!moveGroup(connection, child, group)) return false;
   Statement others(connection);
@@ -270,11 +276,14 @@ bool UserGroupHelper::createUserGroup(Connection* connection, UserGroup& group,
   Transaction transaction(connection);
   if (!stillExist(connection, group.getValueInt(UserGroup::_PARENT_ID)))
     throw DatabaseException(UnknownParent);
-  if (group.getValueString(UserGroup::_NAME).empty()) throw DatabaseException(NotCreated);
+  const Id named = group.getValueInt(UserGroup::_ID, 1);
+  if (group.getValueString(UserGroup::_NAME).empty() || named < 1 || named > highestNamedId)
+    throw DatabaseException(NotCreated);
 
   if (!group.isSet(UserGroup::_ID)) {
     Statement next(connection);
-    group.setValue(UserGroup::_ID, (next << "SELECT MAX(USRUID) + 1 FROM T_USR").value<Id>());
+    next << "SELECT MAX(USRUID) + 1 FROM T_USR WHERE USRUID < " << 2 * highestNamedId;
+    group.setValue(UserGroup::_ID, next.value<Id>());
   }
   if (!group.isSet(UserGroup::_INHERITED)) group.setValue(UserGroup::_INHERITED, true);
   if (!insertRows(connection, group)) throw DatabaseException(NotCreated);

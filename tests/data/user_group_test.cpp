@@ -1,6 +1,9 @@
 #include "data/user_group.h"
 
+#include "data/device.h"
+#include "data/device_group.h"
 #include "data/permission.h"
+#include "data/schedule.h"
 #include "data/user.h"
 #include "support/entity_cases.h"
 
@@ -21,6 +24,20 @@ TEST(UserGroup, FormsAndRules) {
       {"{\"name\":\"" + std::string(49, 'a') + "\"}", "invalid length of name"},
       {"{\"description\":\"" + std::string(2049, 'a') + "\"}", "invalid length of description"},
   });
+}
+
+// A slip would otherwise delete whoever is missing from the list, or a period.
+TEST(UserGroup, NoSlipMeansNone) {
+  for (const char* json : {R"({"user_groups":["8"]})", R"({"user_groups":{"id":"8"}})",
+                           R"({"user_groups":"x"})", R"({"users":[{"user_id":"7"},"8"]})",
+                           R"({"expiry_datetime":"2031-01-01"})", R"({"start_datetime":"tomorrow"})"})
+    EXPECT_THROW(fromJson<UserGroup>(parseJson(json)), std::runtime_error) << json;
+  EXPECT_THROW(fromJson<DeviceGroup>(parseJson(R"({"devices":["8"]})")), std::runtime_error);
+  EXPECT_THROW(fromJson<Holiday>(parseJson(R"({"start_date":"2026-12-25"})")), std::runtime_error);
+  const auto emptied =
+      fromJson<UserGroup>(parseJson(R"({"user_groups":[],"users":"","expiry_datetime":null})"));
+  for (const int field : {UserGroup::_USER_GROUPS, UserGroup::_USERS, UserGroup::_EXPIRY_TIME})
+    EXPECT_TRUE(emptied.isSet(field)) << field;
 }
 
 TEST(UserGroup, TreeAndCount) {
