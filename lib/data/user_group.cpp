@@ -40,6 +40,9 @@ const Fields& UserGroup::fields() {
 }
 
 void UserGroup::check(int index) {
+  // Its people get the period, and could not be saved with another.
+  if ((index == _START_TIME || index == _EXPIRY_TIME) && !getValueDateTime(index).is_special())
+    setValue(index, User::nearestPeriodTime(getValueDateTime(index)));
   if (index == _EXPIRY_TIME && isSet(_START_TIME) &&
       getValueDateTime(_EXPIRY_TIME) < getValueDateTime(_START_TIME))
     throw std::runtime_error("expirty_time must be greater than start_time");

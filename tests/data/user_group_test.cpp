@@ -19,6 +19,8 @@ TEST(UserGroup, FormsAndRules) {
        R"("users":[{"user_id":"7","name":"Kim"}],"user_count":"1","user_groups":[{"id":"3","name":"Night"}],)"
        R"("sync_devices":[{"id":"10","name":"Gate"}],"sync_device_groups":[{"id":"4","name":"Gates"}]})"},
       {R"({"id":"2","parent_id":"1"})", R"({"id":"2","user_count":"0"})"},
+      {R"({"expiry_datetime":"2099-12-31T00:00:00.00Z"})",
+       R"({"id":"0","expiry_datetime":"2031-01-01T23:59:59.00Z","user_count":"0"})"},
       {R"({"start_datetime":"2015-03-04T05:06:07.00Z","expiry_datetime":"2015-03-04T05:06:06.00Z"})",
        "expirty_time must be greater than start_time"},
       {"{\"name\":\"" + std::string(49, 'a') + "\"}", "invalid length of name"},
