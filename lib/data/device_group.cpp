@@ -11,8 +11,8 @@ const Fields& DeviceGroup::fields() {
       {_DESCRIPTION, "DSCR", Text, "description", 0, characters(2048, "invalid length of description")},
       {_PARENT_ID, "PARENTDEVGRUID", Reference, "parent_id", 0, part<&DeviceGroup::parent_>(anyHeld, Brief)},
       {_DEPTH, "DEP", Int32, "depth"},
-      {_DEVICES, "", Relation, "devices", 0, part<&DeviceGroup::devices_>()},
-      {_DEVICE_GROUPS, "", Relation, "device_groups", 0, part<&DeviceGroup::deviceGroups_>()}};
+      {_DEVICES, "", Relation, "devices", Strict, part<&DeviceGroup::devices_>()},
+      {_DEVICE_GROUPS, "", Relation, "device_groups", Strict, part<&DeviceGroup::deviceGroups_>()}};
   return fields;
 }
 

@@ -68,6 +68,19 @@ std::optional<Value> parse(const Field& field, const std::string& text) {
   }
 }
 
+void requireListOfObjects(const ptree& node) {
+  const auto isWrong = [](const ptree::value_type& element) {
+    return !element.first.empty() || !element.second.data().empty();
+  };
+  if (!node.data().empty() || std::any_of(node.begin(), node.end(), isWrong))
+    throw std::runtime_error("no list of objects");
+}
+
+bool isNoTime(const Value& value) {
+  const auto* const time = std::get_if<ptime>(&value);
+  return time && time->is_special();
+}
+
 std::string render(const Field& field, Value value) {
   if (const auto* number = std::get_if<std::int64_t>(&value))
     return field.type == Flag ? (*number ? "true" : "false") : std::to_string(*number);
@@ -76,11 +89,6 @@ std::string render(const Field& field, Value value) {
     return field.type == PlainTime ? DateTimeUtil::toSimpleString(*time)
                                    : DateTimeUtil::toRfc3339String(*time);
   return field.type <= UInt32 || field.type == Code ? "0" : field.type == Flag ? "false" : "";
-}
-
-bool isNoTime(const Value& value) {
-  const auto* const time = std::get_if<ptime>(&value);
-  return time && time->is_special();
 }
 
 using Path = std::vector<ptree::value_type>;
@@ -163,12 +171,15 @@ void Entity::load(const ptree& tree) {
 
 void Entity::loadField(const Field& field, const ptree& node) {
   if (const Part* part = field.part()) {
+    if (field.rules & Strict) requireListOfObjects(node);
     part->load(*this, node, *part);
     store(field.index, std::int64_t(1));
   } else {
     if (!node.empty()) return;  // an object where a plain value belongs
     std::optional<Value> value = parse(field, node.data());
     if (!value) return;
+    if ((field.rules & Strict) && isNoTime(*value) && !node.data().empty())
+      throw std::runtime_error("no time: " + field.json);
     store(field.index, std::move(*value));
   }
   check(field.index);

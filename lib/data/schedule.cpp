@@ -14,7 +14,7 @@ const Fields& Holiday::fields() {
                              {_NAME, "NM", Text, "name", Short, characters(48, "invalid length of name")},
                              {_REPEAT_INTEVAL, "RPTITV", Int32, "repeat_interval"},
                              {_REPEAT_TYPE, "RPTTYP", Int32, "repeat_type"},
-                             {_START_DATE, "STTDT", Time, "start_date"},
+                             {_START_DATE, "STTDT", Time, "start_date", Strict},
                              {_MONTH, "MON", Int32, "month"},
                              {_WEEK, "WK", Int32, "week"},
                              {_DAY_OF_WEEK, "DYOFWK", Int32, "day_of_week"},

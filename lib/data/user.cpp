@@ -1,5 +1,6 @@
 #include "data/user.h"
 
+#include <algorithm>
 #include <boost/regex.hpp>
 
 #include "data/access_group.h"
@@ -37,10 +38,11 @@ void checkEmail(const std::string& email) {
 }
 
 // The terminals count from the year 2000 to 2030.
+const ptime firstTime(boost::gregorian::date(1999, 12, 31)),
+    lastTime(boost::gregorian::date(2031, 1, 1), boost::posix_time::time_duration(23, 59, 59));
+
 void checkPeriodTime(const ptime& time) {
-  using boost::gregorian::date;
-  static const ptime first(date(1999, 12, 31)), end(date(2031, 1, 2));
-  if (time.is_special() || time < first || time >= end) throw DataException(BadPeriod);
+  if (time.is_special() || time != User::nearestPeriodTime(time)) throw DataException(BadPeriod);
 }
 
 bool consistsOf(const std::string& text, const std::string& characters) {
@@ -122,6 +124,10 @@ void User::checkUserId(const std::string& id) {
   if (id.empty() || id[0] == '0' || !consistsOf(id, "0123456789")) throw DataException(BadUserId);
   if (id.size() > 10 || std::stoull(id) > 0xFFFFFFFF)
     throw std::runtime_error("user_id is out of range: " + id);
+}
+
+ptime User::nearestPeriodTime(const ptime& time) {
+  return std::clamp(time, firstTime, lastTime);
 }
 
 void User::check(int index) {

@@ -75,6 +75,9 @@ class User : public EntityOf<User> {
 
   Value getValue(int index) const override;
 
+  void check(int index) override;                     // what a form may give
+  static ptime nearestPeriodTime(const ptime& time);  // that it may give as start or expiry
+
   std::vector<OperationMode>& getOperationModes() { return operationModes_; }
   std::vector<Fingerprint>& getFingerprints() { return fingerprints_; }
   std::vector<FaceTemplate>& getFaceTemplate() { return faceTemplates_; }
@@ -83,9 +86,6 @@ class User : public EntityOf<User> {
   std::vector<AccessGroup>& getAccessGroupsInUserGroup() { return accessGroupsInUserGroup_; }
   UserGroup& getUserGroup() { return userGroup_; }
   Permission& getPermission() { return permission_; }
-
- protected:
-  void check(int index) override;
 
  private:
   std::vector<OperationMode> operationModes_;

@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "data/date_time_util.h"
+#include "data/utf8.h"
 
 namespace quorvex::data {
 namespace {
@@ -24,7 +25,7 @@ std::uint32_t toNumber(const std::string& cell) {
   return number;
 }
 
-// A cell keeps to its line, and is enclosed in quotes where it would end too early.
+// A cell keeps to its line, and is enclosed in quotes where it would end too early or has quotes itself.
 std::string quoted(const std::string& text) {
   std::string cell;
   bool lineEnd = false;
@@ -37,7 +38,37 @@ std::string quoted(const std::string& text) {
       cell += ' ';
     if (c == '"') cell += c;
   }
-  return cell.find(',') == std::string::npos ? cell : '"' + cell + '"';
+  return cell.find_first_of(",\"") == std::string::npos ? cell : '"' + cell + '"';
+}
+
+void setField(User& user, const Field& field, const std::string& cell) {
+  switch (field.type) {
+    case Text:
+    case PinText:
+    case PasswordText:
+    case Time:
+      return user.setValue(field.index, Value(cell));
+    case Flag:
+      return user.setValue(field.index, static_cast<std::uint8_t>(toNumber(cell)) != 0);
+    case Int16:
+    case Code:
+      return user.setValue(field.index, static_cast<std::int16_t>(toNumber(cell)));
+    default:
+      return user.setValue(field.index, toNumber(cell));
+  }
+}
+
+// Whether a form would take the cell too.
+bool setChecked(User& user, const Field& field, const std::string& cell) {
+  try {
+    setField(user, field, cell);
+    user.check(field.index);
+    const Limit* const limit = std::get_if<Limit>(&field.more);
+    if (!limit || (cell.size() <= limit->bytes && utf8length(cell) <= limit->characters)) return true;
+  } catch (const std::exception&) {
+  }
+  user.reset(field.index);
+  return false;
 }
 
 }  // namespace
@@ -87,31 +118,30 @@ void UserCsv::readHeader(const std::vector<std::string>& names) {
   }
 }
 
-User UserCsv::read(const std::vector<std::string>& cells) const {
+User UserCsv::read(const std::vector<std::string>& cells, std::string& leftOut) const {
   User user;
   for (const Column& column : columns_) {
     if (!column.field || column.cell >= cells.size() || cells[column.cell].empty()) continue;
     const std::string& cell = cells[column.cell];
-    const int index = column.field->index;
-    switch (column.field->type) {
-      case Text:
-      case PinText:
-      case PasswordText:
-      case Time:
-        if (index == User::_USER_ID) User::checkUserId(cell);
-        user.setValue(index, Value(cell));
+    switch (const int index = column.field->index) {
+      case User::_PHONE:
+      case User::_EMAIL:
+      case User::_LOGIN_ID:
+      case User::_SECURITY_LEVEL:
+        if (!setChecked(user, *column.field, cell)) leftOut += (leftOut.empty() ? "" : ", ") + column.key;
         break;
-      case Flag:
-        user.setValue(index, static_cast<std::uint8_t>(toNumber(cell)) != 0);
+      case User::_START_DATETIME:
+      case User::_EXPIRY_DATETIME:
+        user.setValue(index, User::nearestPeriodTime(DateTimeUtil::fromSimpleString(cell)));
         break;
-      case Int16:
-      case Code:
-        user.setValue(index, static_cast<std::int16_t>(toNumber(cell)));
-        break;
+      case User::_USER_ID:
+        User::checkUserId(cell);
+        [[fallthrough]];
       default:
-        user.setValue(index, toNumber(cell));
+        setField(user, *column.field, cell);
     }
   }
+  if (user.isSet(User::_EXPIRY_DATETIME)) user.check(User::_EXPIRY_DATETIME);
   return user;
 }
 

@@ -23,23 +23,26 @@ const Fields& UserGroup::fields() {
        part<&UserGroup::parent_>(UserGroup::_ID, Brief)},
       {_DEPTH, "DEP", Int32, "depth"},
       {_INHERITED, "IHR", Flag, "inherited"},
-      {_START_TIME, "STTDT", Time, "start_datetime", Joined},
-      {_EXPIRY_TIME, "EXPDT", Time, "expiry_datetime", Joined},
+      {_START_TIME, "STTDT", Time, "start_datetime", Joined | Strict},
+      {_EXPIRY_TIME, "EXPDT", Time, "expiry_datetime", Joined | Strict},
       {_SECURITY_LEVEL, "", Int16, "security_level"},
       {_DISABLE_USER, "", Flag, "disable_user"},
       {_PERMISSION_ID, "", Int32, "permission_id"},
-      {_PRIVATE_OPERATION_MODE, "", Relation, "private_operation_mode", 0,
+      {_PRIVATE_OPERATION_MODE, "", Relation, "private_operation_mode", Strict,
        part<&UserGroup::operationModes_>(anyHeld, Brief)},
-      {_USERS, "", Relation, "users", 0, part<&UserGroup::users_>(anyHeld, Brief)},
+      {_USERS, "", Relation, "users", Strict, part<&UserGroup::users_>(anyHeld, Brief)},
       {_USER_COUNT, "", Int32, "user_count", NoLoad | Always},
-      {_USER_GROUPS, "", Relation, "user_groups", 0, part<&UserGroup::userGroups_>(anyHeld, Brief)},
-      {_SYNC_DEVICES, "", Relation, "sync_devices", 0, part<&UserGroup::syncDevices_>(anyHeld, Brief)},
-      {_SYNC_DEVICE_GROUPS, "", Relation, "sync_device_groups", 0,
+      {_USER_GROUPS, "", Relation, "user_groups", Strict, part<&UserGroup::userGroups_>(anyHeld, Brief)},
+      {_SYNC_DEVICES, "", Relation, "sync_devices", Strict, part<&UserGroup::syncDevices_>(anyHeld, Brief)},
+      {_SYNC_DEVICE_GROUPS, "", Relation, "sync_device_groups", Strict,
        part<&UserGroup::syncDeviceGroups_>(anyHeld, Brief)}};
   return fields;
 }
 
 void UserGroup::check(int index) {
+  // Its people get the period, and could not be saved with another.
+  if ((index == _START_TIME || index == _EXPIRY_TIME) && !getValueDateTime(index).is_special())
+    setValue(index, User::nearestPeriodTime(getValueDateTime(index)));
   if (index == _EXPIRY_TIME && isSet(_START_TIME) &&
       getValueDateTime(_EXPIRY_TIME) < getValueDateTime(_START_TIME))
     throw std::runtime_error("expirty_time must be greater than start_time");

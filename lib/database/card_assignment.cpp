@@ -3,6 +3,7 @@
 #include "data/date_time_util.h"
 #include "database/card_helper.h"
 #include "database/entity_row.h"
+#include "database/last_error.h"
 
 namespace quorvex::database {
 
@@ -27,12 +28,20 @@ bool assignCard(Connection* connection, const Card& card, std::int64_t uid) {
       << " UNION ALL SELECT USRUID FROM T_USR WHERE DELUSRID = (SELECT USRID FROM T_USR WHERE USRUID = "
       << uid << "))) FROM T_CRD WHERE CRDUID = " << id;
   if (!assignment.run()) return false;
-  if (assignment.changed() == 0) return true;
+  if (assignment.changed() == 0)
+    return !isHeldByAnother(connection, card, uid) || LastError::refuse("Another user holds the card.");
   Statement history(connection);
   history << "INSERT INTO T_CRDISSHIS (CRDUID, ISSDDT, USRUID, ISSDCNT) "
              "SELECT CRDUID, ISSDDT, USRUID, ISSDCNT FROM T_USRCRD WHERE CRDUID = "
           << id;
   return history.run();
+}
+
+bool isHeldByAnother(Connection* connection, const Card& card, std::int64_t uid) {
+  Statement others(connection);
+  others << "SELECT 1 FROM T_USRCRD WHERE CRDUID = " << card.getValueInt(Card::_ID) << " AND USRUID <> "
+         << uid;
+  return others.exists();
 }
 
 bool releaseCards(Connection* connection, const std::vector<std::int64_t>& uids,

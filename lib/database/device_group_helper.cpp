@@ -47,6 +47,8 @@ bool deleteTrees(Connection* connection, const Ids& ids) {
 }
 
 bool replaceDevices(Connection* connection, const Ids& groups, const Ids& devices) {
+  for (const std::int64_t device : devices)
+    if (!DeviceHelper::stillExist(connection, device)) return LastError::refuse("There is no such device.");
   Statement others(connection), move(connection);
   others << "SELECT DEVID FROM T_DEV WHERE DEL = 'N' AND PARENTDEVID IS NULL AND DEVGRUID IN " << groups
          << " AND DEVID NOT IN " << devices;

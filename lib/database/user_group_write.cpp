@@ -1,3 +1,5 @@
+#include <map>
+
 #include "data/date_time_util.h"
 #include "data/device.h"
 #include "data/device_group.h"
@@ -8,6 +10,7 @@
 #include "database/transaction.h"
 #include "database/user_group_helper.h"
 #include "database/user_helper.h"
+#include "database/validity_period.h"
 
 namespace quorvex::database {
 namespace {
@@ -17,6 +20,7 @@ using Id = std::int64_t;
 using Ids = UserGroupHelper::Ids;
 
 enum Refusal : int {
+  ExpiryBeforeStart = 700,
   SeveralInOnePlace = 65643,
   NameTaken = 65646,
   UnknownParent = 65647,
@@ -27,6 +31,9 @@ enum Refusal : int {
   ChildAbove = 65678
 };
 
+// Users and groups are numbered on from the highest id, in 31 bits.
+constexpr Id highestNamedId = 1000000000;
+
 // A group is a row in T_USRGR and one among the users. These are the columns of one of them that are set.
 Columns columnsOf(const UserGroup& group, const std::vector<int>& fields) {
   Columns columns;
@@ -35,33 +42,28 @@ Columns columnsOf(const UserGroup& group, const std::vector<int>& fields) {
   return columns;
 }
 
-bool updateRows(Connection* connection, const Ids& ids, const UserGroup& group) {
-  const Columns node = columnsOf(group, {UserGroup::_NAME, UserGroup::_DESCRIPTION, UserGroup::_INHERITED});
-  const Columns period = columnsOf(group, {UserGroup::_START_TIME, UserGroup::_EXPIRY_TIME});
-  Statement nodes(connection), periods(connection);
-  nodes << "UPDATE T_USRGR SET " << node << " WHERE USRGRUID IN " << ids;
-  periods << "UPDATE T_USR SET " << period << " WHERE ISUSRGR = 'Y' AND USRUID IN " << ids;
-  return (node.empty() || nodes.run()) && (period.empty() || periods.run());
+bool updateNodes(Connection* connection, const Ids& ids, const UserGroup& group) {
+  const Columns columns = columnsOf(group, {UserGroup::_NAME, UserGroup::_DESCRIPTION});
+  Statement nodes(connection);
+  nodes << "UPDATE T_USRGR SET " << columns << " WHERE USRGRUID IN " << ids;
+  return columns.empty() || nodes.run();
 }
 
-// Changes the users that the condition finds. Terminals are sent them again.
-bool updateUsers(Connection* connection, Columns columns, const Statement& condition) {
-  Statement users(connection), count(connection), update(connection);
-  users << "ISUSRGR = 'N' AND DEL = 'N' AND " << condition;
-  count << "SELECT COUNT(*) FROM T_USR WHERE " << users;
-  UserHelper::markChanged(columns, count.value<std::size_t>());
-  update << "UPDATE T_USR SET " << columns << " WHERE " << users;
-  return update.run();
+PeriodChange comingTo(Id group) {
+  PeriodChange change;
+  change.group = group;
+  return change;
 }
 
 // Users whom the operator doesn't reach stay in their groups.
 bool replaceUsers(Connection* connection, const Ids& ids, UserGroup& group, const std::string& operatorId) {
   const auto move = [&](const UserHelper::Ids& users, Id to) {
-    const Ids moved = UserHelper::editableUids(connection, users, operatorId);
-    Statement those(connection);
-    those << "USRGRUID IS NOT " << to << " AND USRUID IN " << moved;
-    return updateUsers(connection, Columns().set("USRGRUID", to), those) &&
-           UserHelper::sharePeriod(connection, moved);
+    Statement coming(connection);
+    coming << "SELECT USRUID FROM T_USR WHERE USRGRUID IS NOT " << to << " AND USRUID IN "
+           << UserHelper::editableUids(connection, users, operatorId);
+    const Ids moved = coming.list<Id>();
+    changePeriods(connection, moved, comingTo(to));
+    return UserHelper::updateModified(connection, moved);
   };
   UserHelper::Ids users;
   for (const data::UserPtr& user : group.getUsers())
@@ -83,16 +85,17 @@ bool replaceUsers(Connection* connection, const Ids& ids, UserGroup& group, cons
 // users with each access group.
 bool moveGroup(Connection* connection, Id group, Id parent) {
   const Ids before = UserGroupHelper::getRelatedAccessGroup(connection, {group});
-  Statement node(connection), row(connection), users(connection);
+  changePeriods(connection, {group}, comingTo(parent));
+  Statement node(connection), users(connection);
   node << "UPDATE T_USRGR SET PARENTUSRGRUID = " << parent << " WHERE USRGRUID = " << group
        << " AND PARENTUSRGRUID IS NOT " << parent;
-  row << "UPDATE T_USR SET USRGRUID = " << parent << " WHERE ISUSRGR = 'Y' AND USRUID = " << group;
-  if (!node.run() || !row.run()) return false;
+  if (!node.run()) return false;
   if (node.changed() == 0) return true;
 
   Ids accessGroups = UserGroupHelper::getRelatedAccessGroup(connection, {group});
-  users << "USRGRUID IN " << below(connection, userGroupTree, {group});
-  if (accessGroups != before && !updateUsers(connection, Columns(), users)) return false;
+  users << "SELECT USRUID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRGRUID IN "
+        << below(connection, userGroupTree, {group});
+  if (accessGroups != before && !UserHelper::updateModified(connection, users.list<Id>())) return false;
   accessGroups.insert(accessGroups.end(), before.begin(), before.end());
   return accessGroups.empty() || AccessGroupHelper::updateModified(connection, accessGroups);
 }
@@ -136,6 +139,9 @@ bool deleteTrees(Connection* connection, const Ids& ids, const std::string& oper
 // The listed groups come first, as one of them may be below a group that is left out.
 bool replaceChildren(Connection* connection, Id group, const Ids& children, const std::string& operatorId) {
   for (const Id child : children)
+    if (!UserGroupHelper::stillExist(connection, child))
+      return LastError::refuse("There is no such child group.");
+  for (const Id child : children)
     if (!moveGroup(connection, child, group)) return false;
   Statement others(connection);
   others << "SELECT USRGRUID FROM T_USRGR WHERE PARENTUSRGRUID = " << group << " AND USRGRUID NOT IN "
@@ -164,48 +170,65 @@ bool writeLists(Connection* connection, const Ids& ids, UserGroup& group, const 
           replaceLinks(connection, "T_ATMSYNDEVGRS", "DEVGRUID", ids, idsOf(group.getSyncDeviceGroups())));
 }
 
-// A period of their own ends the inheritance of these groups. One that is told to inherit may have it only
-// where its parent has none.
-bool separatePeriod(Connection* connection, const Ids& ids, const UserGroup& group) {
-  if (!group.isSet(UserGroup::_START_TIME) && !group.isSet(UserGroup::_EXPIRY_TIME)) return true;
-  Statement separated(connection), other(connection);
-  separated << "UPDATE T_USRGR SET IHR = 'N' WHERE IHR = 'Y' AND USRGRUID IN " << ids;
-  if (group.isSet(UserGroup::_INHERITED) || group.isSet(UserGroup::_PARENT_ID))
-    separated << " AND EXISTS (SELECT 1 FROM T_USR P WHERE P.USRUID = PARENTUSRGRUID"
-                 " AND P.STTDT IS NULL AND P.EXPDT IS NULL)";
-  if (!separated.run()) return false;
-  other << "SELECT 1 FROM T_USRGR G JOIN T_USR U ON U.USRUID = G.USRGRUID"
-           " JOIN T_USR P ON P.USRUID = G.PARENTUSRGRUID WHERE G.IHR = 'Y' AND G.USRGRUID IN "
-        << ids << " AND (U.STTDT <> P.STTDT OR U.EXPDT <> P.EXPDT)";
-  if (other.exists())
+// Where the request itself names the group above, or says that its period counts, it cannot have another one.
+void changeOwnPeriods(Connection* connection, const Ids& ids, const UserGroup& group) {
+  const PeriodChange change = periodIn(group, UserGroup::_START_TIME, UserGroup::_EXPIRY_TIME,
+                                       UserGroup::_INHERITED, UserGroup::_PARENT_ID);
+  const Ids own = changePeriods(connection, ids, change);
+  Statement other(connection);
+  other << "SELECT 1 FROM T_USR U JOIN T_USR P ON P.USRUID = U.USRGRUID"
+           " WHERE IFNULL(P.STTDT, P.EXPDT) IS NOT NULL AND U.USRUID IN "
+        << own;
+  if ((change.inherited || change.group) && other.exists())
     throw DatabaseException(OtherPeriodThanParent, "Inherited properties have to be equal to parent's.");
-  return true;
+  endInheritance(connection, own);
+  if (change.start || change.expiry) requireOrder(connection, ids, ExpiryBeforeStart);
 }
 
-// Gives the group its parent's period when it inherits, and its own period to all that inherit from it.
-bool passOnPeriod(Connection* connection, Id id, const std::string& operatorId) {
-  Statement source(connection), heirs(connection);
-  source << "SELECT U.STTDT, U.EXPDT FROM T_USRGR G JOIN T_USR U ON U.USRUID ="
-            " CASE WHEN G.IHR = 'Y' THEN IFNULL(G.PARENTUSRGRUID, G.USRGRUID) ELSE G.USRGRUID END"
-            " WHERE G.USRGRUID = "
-         << id;
-  const std::optional<Row> period = source.first();
-  if (!period) return true;
-  heirs << "WITH RECURSIVE HEIRS (ID) AS (SELECT " << id
-        << " UNION SELECT USRGRUID FROM T_USRGR JOIN HEIRS ON PARENTUSRGRUID = ID WHERE IHR = 'Y' AND "
-        << Sql{userGroupTree.live} << ") SELECT ID FROM HEIRS";
-  const Ids groups = heirs.list<Id>();
+using Periods = std::map<Id, std::pair<std::string, std::string>>;
 
-  Columns columns;
-  columns.set("STTDT", period->cell("STTDT")).set("EXPDT", period->cell("EXPDT"));
-  Statement rows(connection), users(connection);
-  rows << "UPDATE T_USR SET " << columns << " WHERE ISUSRGR = 'Y' AND USRUID IN " << groups;
-  users << "SELECT USRID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND IHR = 'Y' AND USRGRUID IN "
-        << groups << " AND (STTDT IS NOT " << period->cell("STTDT") << " OR EXPDT IS NOT "
-        << period->cell("EXPDT") << ")";
-  return rows.run() &&
-         UserHelper::sharePeriod(connection,
-                                 UserHelper::editableUids(connection, users.list<std::string>(), operatorId));
+Periods periodsOf(Connection* connection, const Ids& groups) {
+  Periods periods;
+  Statement rows(connection);
+  rows << "SELECT USRUID, STTDT, EXPDT FROM T_USR WHERE DEL = 'N' AND USRUID IN " << groups;
+  for (const Row& row : rows.rows())
+    periods[row.get<Id>(0)] = {row.get<std::string>(1), row.get<std::string>(2)};
+  return periods;
+}
+
+// Gives the period of these groups to all who inherit it. Returns what the groups among them had before.
+Periods passOn(Connection* connection, const Ids& groups, void (*give)(Connection*, const Ids&),
+               const std::string& operatorId) {
+  if (groups.empty()) return {};
+  Statement children(connection), people(connection);
+  children << "SELECT USRUID FROM T_USR WHERE ISUSRGR = 'Y' AND DEL = 'N' AND IHR = 'Y' AND USRGRUID IN "
+           << groups;
+  people << "SELECT USRID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND IHR = 'Y' AND USRGRUID IN "
+         << groups;
+  const Ids heirs = children.list<Id>(),
+            users = UserHelper::editableUids(connection, people.list<std::string>(), operatorId);
+  const Periods before = periodsOf(connection, heirs);
+  give(connection, heirs);
+  give(connection, users);
+  requireStored(UserHelper::updateModified(connection, users));
+  return before;
+}
+
+// Level by level, and only below groups that had another period before. Dates that heirs have of their own,
+// since there was none, give way only to narrower ones.
+bool passOnChanges(Connection* connection, Periods before, const std::string& operatorId) {
+  while (!before.empty()) {
+    Ids groups, changed, begun;
+    for (const auto& [id, period] : before) groups.push_back(id);
+    for (const auto& [id, period] : periodsOf(connection, groups))
+      if (const auto& former = before.at(id); former != period)
+        (former == Periods::mapped_type() ? begun : changed).push_back(id);
+    before = passOn(connection, changed, takePeriods, operatorId);
+    before.merge(passOn(connection, begun, narrowPeriods, operatorId));
+  }
+  Statement nodes(connection);
+  nodes << "UPDATE T_USRGR SET IHR = (SELECT U.IHR FROM T_USR U WHERE U.USRUID = T_USRGR.USRGRUID)";
+  return nodes.run();
 }
 
 bool anyOf(const Ids& ids, const Statement& groups) {
@@ -235,12 +258,11 @@ void checkNames(Connection* connection, const Ids& ids) {
 bool insertRows(Connection* connection, const UserGroup& group) {
   const Id id = group.getValueInt(UserGroup::_ID);
   const std::string userId = "_user_group_" + std::to_string(id);
-  Columns row = columnsOf(
-      group, {UserGroup::_NAME, UserGroup::_INHERITED, UserGroup::_START_TIME, UserGroup::_EXPIRY_TIME});
+  Columns row = columnsOf(group, {UserGroup::_NAME});
   row.set("USRUID", id).set("USRID", userId).set("LGNID", userId).set("ISUSRGR", std::string("Y"));
   row.set("USRGRUID", group.getValueInt(UserGroup::_PARENT_ID));
-  const Columns node = columnsOf(group, {UserGroup::_ID, UserGroup::_NAME, UserGroup::_DESCRIPTION,
-                                         UserGroup::_INHERITED, UserGroup::_PARENT_ID});
+  const Columns node =
+      columnsOf(group, {UserGroup::_ID, UserGroup::_NAME, UserGroup::_DESCRIPTION, UserGroup::_PARENT_ID});
   return row.insert(connection, "T_USR") && node.insert(connection, "T_USRGR");
 }
 
@@ -254,11 +276,14 @@ bool UserGroupHelper::createUserGroup(Connection* connection, UserGroup& group,
   Transaction transaction(connection);
   if (!stillExist(connection, group.getValueInt(UserGroup::_PARENT_ID)))
     throw DatabaseException(UnknownParent);
-  if (group.getValueString(UserGroup::_NAME).empty()) throw DatabaseException(NotCreated);
+  const Id named = group.getValueInt(UserGroup::_ID, 1);
+  if (group.getValueString(UserGroup::_NAME).empty() || named < 1 || named > highestNamedId)
+    throw DatabaseException(NotCreated);
 
   if (!group.isSet(UserGroup::_ID)) {
     Statement next(connection);
-    group.setValue(UserGroup::_ID, (next << "SELECT MAX(USRUID) + 1 FROM T_USR").value<Id>());
+    next << "SELECT MAX(USRUID) + 1 FROM T_USR WHERE USRUID < " << 2 * highestNamedId;
+    group.setValue(UserGroup::_ID, next.value<Id>());
   }
   if (!group.isSet(UserGroup::_INHERITED)) group.setValue(UserGroup::_INHERITED, true);
   if (!insertRows(connection, group)) throw DatabaseException(NotCreated);
@@ -273,18 +298,22 @@ bool UserGroupHelper::updateUserGroups(Connection* connection, const Ids& ids, U
   Transaction transaction(connection);
   checkMoves(connection, ids, group);
 
-  if (!updateRows(connection, ids, group) || !writeLists(connection, ids, group, operatorId) ||
-      !separatePeriod(connection, ids, group))
+  Ids groups = idsOf(group.getUserGroups());
+  groups.insert(groups.end(), ids.begin(), ids.end());
+  const Periods before = periodsOf(connection, groups);
+  // Whether a group inherits is known from its node, and meanwhile from its row among the users, too.
+  Statement rows(connection);
+  rows << "UPDATE T_USR SET IHR = (SELECT G.IHR FROM T_USRGR G WHERE G.USRGRUID = T_USR.USRUID)"
+          " WHERE USRUID IN (SELECT USRGRUID FROM T_USRGR)";
+  if (!rows.run()) return false;
+  changeOwnPeriods(connection, ids, group);
+  if (!updateNodes(connection, ids, group) || !writeLists(connection, ids, group, operatorId) ||
+      !passOnChanges(connection, before, operatorId))
     return false;
-  // What follows looks at all people of the groups, or of the site.
+
   const auto carries = [&](int field) { return group.isSet(field); };
-  const bool moves =
-      carries(UserGroup::_USERS) || carries(UserGroup::_PARENT_ID) || carries(UserGroup::_USER_GROUPS);
-  if (moves || carries(UserGroup::_INHERITED) || carries(UserGroup::_START_TIME) ||
-      carries(UserGroup::_EXPIRY_TIME))
-    for (const Id id : ids)
-      if (!passOnPeriod(connection, id, operatorId)) return false;
-  if (moves) UserHelper::validateNumberOfAccessGroups(connection);
+  if (carries(UserGroup::_USERS) || carries(UserGroup::_PARENT_ID) || carries(UserGroup::_USER_GROUPS))
+    UserHelper::validateNumberOfAccessGroups(connection);
   if (group.isSet(UserGroup::_NAME) || group.isSet(UserGroup::_PARENT_ID)) checkNames(connection, ids);
   checkNames(connection, idsOf(group.getUserGroups()));
   return transaction.finish(recomputeDepths(connection, userGroupTree));

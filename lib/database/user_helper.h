@@ -26,19 +26,23 @@ class UserHelper {
   using Orders = std::vector<data::SortOrder>;
 
   // Throws 65717 for an unknown user group, 65637 for a user who would be in more than 16 access groups, and
-  // 65638 for an unknown permission or finger. False when the user id or the log-in name is taken.
+  // 65638 for an unknown permission or finger, and 131086 for an end before the start. False when the user id
+  // or the log-in name is taken.
   [[nodiscard]] static bool enrollUser(Connection* connection, data::User user);
-  // One user of an import: without the tests of groups, and false for a user without a group or an id.
+  // One user of an import: without the tests of groups, and false for a user without a group or an id. Here
+  // and in editBulkUser cards that others hold stay with them, where a request is refused.
   [[nodiscard]] static bool enrollBulkUser(Connection* connection, data::User user);
+
+  // Whether somebody has chosen the dates of a period, or they may have stood in an old list. A chosen one
+  // that is new ends the inheritance of the group's period, a listed one only if it is narrower.
+  enum Dates { Chosen, Listed };
 
   // Changes what is set in `user` and throws as above, and 206 for another permission of user "1". A list
   // that is set replaces the stored one.
   [[nodiscard]] static bool editUsers(Connection* connection, const Ids& ids, const data::User& user,
-                                      const std::string& operatorId);
-  [[nodiscard]] static bool editBulkUser(Connection* connection, const data::User& user);
-
-  // Gives those who inherit the period of their group that period, and with it a new version.
-  [[nodiscard]] static bool sharePeriod(Connection* connection, const Uids& uids);
+                                      const std::string& operatorId, Dates dates = Chosen);
+  // One user as a terminal has him. Its dates count only for who doesn't inherit his group's.
+  [[nodiscard]] static bool editBulkUser(Connection* connection, data::User user);
 
   // Every change of users sets these columns too, so that terminals are sent them again. Very many get several
   // versions, since what has one version cannot be sent in steps.

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "common/crypto/encoding.h"
+#include "common/logger.h"
 #include "common/web_response_code.h"
 #include "data/access_group.h"
 #include "data/credentials.h"
@@ -12,6 +13,7 @@
 #include "database/permission_helper.h"
 #include "database/transaction.h"
 #include "database/user_helper.h"
+#include "database/validity_period.h"
 
 namespace quorvex::database {
 namespace {
@@ -24,6 +26,7 @@ constexpr int firstAdministrator = 206;
 constexpr int unknownUserGroup = 65717;
 constexpr int invalidParameters = 65638;
 constexpr int loginIdTaken = 208;
+constexpr int expiryBeforeStart = 131086;
 
 // Rows that belong to the user and hold no more than an entity. What the table holds already is passed over.
 template <class T>
@@ -95,6 +98,18 @@ const struct {
              {User::_ACCESS_GROUPS, "T_ACSGRUSS", insertAccessGroups},
              {User::_PHOTO, "T_USRPHOTO", insertPhoto}};
 
+// What a terminal says of cards takes none from its holder.
+void leaveCardsOfOthers(Connection* connection, Uid uid, User& user) {
+  std::vector<data::Card>& cards = user.getCards();
+  const auto isHeld = [&](const data::Card& card) {
+    if (!isHeldByAnother(connection, card, uid)) return false;
+    log(Warning, "SYS") << "user " << user.getValueString(User::_USER_ID) << " comes without card "
+                        << card.getValueString(data::Card::_CARD_ID) << ", which another user holds";
+    return true;
+  };
+  cards.erase(std::remove_if(cards.begin(), cards.end(), isHeld), cards.end());
+}
+
 bool insertCards(Connection* connection, Uid uid, User& user) {
   for (const data::Card& card : user.getCards())
     if (!assignCard(connection, card, uid)) return false;
@@ -143,6 +158,10 @@ bool insertUser(Connection* connection, User& user) {
   columns.set("LSTMODDT", DateTimeUtil::getCurrentTimeString());
   if (!columns.insert(connection, "T_USR") || !hasOwnLoginId(connection, user)) return false;
   const Uid uid = lastInsertId(connection);
+  if (user.getValueBool(User::_INHERITED)) {
+    narrowPeriods(connection, {uid});
+    requireOrder(connection, {uid}, expiryBeforeStart);
+  }
   for (const auto& part : parts)
     if (!part.insert(connection, uid, user)) return false;
   return insertCards(connection, uid, user) && AccessGroupHelper::membersChanged(connection, {uid}, {});
@@ -173,13 +192,18 @@ bool keepsAdministrator(Connection* connection, const UserHelper::Uids& uids, Us
   return LastError::refuse("Admin needs a login id and a password.");
 }
 
-bool updateUsers(Connection* connection, const UserHelper::Uids& uids, User user) {
+bool updateUsers(Connection* connection, const UserHelper::Uids& uids, User user, UserHelper::Dates dates) {
   requirePermission(connection, user);
   const auto carried = [&](const data::Field& field) { return user.isSet(field.index); };
   const std::vector<data::Field>& fields = User::fields().rows();
   if (std::none_of(fields.begin(), fields.end(), carried)) return true;
   if (!keepsAdministrator(connection, uids, user)) return false;
   const AccessGroupHelper::Members before = AccessGroupHelper::membersAmong(connection, uids);
+  const UserHelper::Uids own = changePeriods(
+      connection, uids,
+      periodIn(user, User::_START_DATETIME, User::_EXPIRY_DATETIME, User::_INHERITED, User::_USER_GROUP_ID));
+  dates == UserHelper::Listed ? narrowPeriods(connection, own) : endInheritance(connection, own);
+  for (const int field : {User::_START_DATETIME, User::_EXPIRY_DATETIME, User::_INHERITED}) user.reset(field);
   Columns columns = userColumns(user);
   UserHelper::markChanged(columns, uids.size());
   Statement update(connection);
@@ -188,21 +212,6 @@ bool updateUsers(Connection* connection, const UserHelper::Uids& uids, User user
          std::all_of(uids.begin(), uids.end(),
                      [&](Uid uid) { return replaceParts(connection, uid, user); }) &&
          AccessGroupHelper::membersChanged(connection, uids, before);
-}
-
-// Who joins a group, or is told to inherit, has its period from then on. In a group without one, and whenever
-// nothing but a period is given to a user, it is his own, and he inherits no more.
-bool settlePeriod(Connection* connection, const UserHelper::Uids& uids, const User& user) {
-  const bool joins = user.isSet(User::_USER_GROUP_ID) || user.isSet(User::_INHERITED);
-  if (user.isSet(User::_START_DATETIME) || user.isSet(User::_EXPIRY_DATETIME)) {
-    Statement separated(connection);
-    separated << "UPDATE T_USR SET IHR = 'N' WHERE IHR = 'Y' AND USRUID IN " << uids;
-    if (joins)
-      separated << " AND EXISTS (SELECT 1 FROM T_USR G WHERE G.USRUID = T_USR.USRGRUID"
-                   " AND G.STTDT IS NULL AND G.EXPDT IS NULL)";
-    if (!separated.run()) return false;
-  }
-  return !joins || UserHelper::sharePeriod(connection, uids);
 }
 
 void requireUserGroup(Connection* connection, const User& user) {
@@ -220,27 +229,26 @@ bool UserHelper::enrollUser(Connection* connection, User user) {
   Transaction transaction(connection);
   requireUserGroup(connection, user);
   if (!insertUser(connection, user)) return false;
-  const Uids uids = uidsOf(connection, {user.getValueString(User::_USER_ID)});
-  if (!settlePeriod(connection, uids, user)) return false;
-  validateNumberOfAccessGroups(connection, uids);
+  validateNumberOfAccessGroups(connection, uidsOf(connection, {user.getValueString(User::_USER_ID)}));
   return transaction.finish();
 }
 
 bool UserHelper::enrollBulkUser(Connection* connection, User user) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
+  leaveCardsOfOthers(connection, 0, user);
   return transaction.finish(user.isSet(User::_USER_GROUP_ID) && insertUser(connection, user));
 }
 
 bool UserHelper::editUsers(Connection* connection, const Ids& ids, const User& user,
-                           const std::string& operatorId) {
+                           const std::string& operatorId, Dates dates) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
   if (user.isSet(User::_USER_GROUP_ID)) requireUserGroup(connection, user);
   const Uids uids = editableUids(connection, ids, operatorId);
-  if (!updateUsers(connection, uids, user) || !hasOwnLoginId(connection, user) ||
-      !settlePeriod(connection, uids, user))
-    return false;
+  if (!updateUsers(connection, uids, user, dates) || !hasOwnLoginId(connection, user)) return false;
+  if (user.isSet(User::_START_DATETIME) || user.isSet(User::_EXPIRY_DATETIME))
+    requireOrder(connection, uids, expiryBeforeStart);
   // A wide edit is tested on the whole site at once.
   if (uids.size() < 20)
     validateNumberOfAccessGroups(connection, uids);
@@ -249,25 +257,16 @@ bool UserHelper::editUsers(Connection* connection, const Ids& ids, const User& u
   return transaction.finish();
 }
 
-bool UserHelper::editBulkUser(Connection* connection, const User& user) {
+bool UserHelper::editBulkUser(Connection* connection, User user) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
   const Uids uids = uidsOf(connection, {user.getValueString(User::_USER_ID)});
-  return transaction.finish(updateUsers(connection, uids, user) && hasOwnLoginId(connection, user));
-}
-
-bool UserHelper::sharePeriod(Connection* connection, const Uids& uids) {
-  const auto ofGroup = [](const std::string& column) {
-    return Sql{"(SELECT G." + column + " FROM T_USR G WHERE G.USRUID = T_USR.USRGRUID)"};
-  };
-  const Sql start = ofGroup("STTDT"), expiry = ofGroup("EXPDT");
-  Columns columns;
-  columns.set("STTDT", start).set("EXPDT", expiry);
-  markChanged(columns, uids.size());
-  Statement update(connection);
-  update << "UPDATE T_USR SET " << columns << " WHERE IHR = 'Y' AND USRUID IN " << uids
-         << " AND (STTDT IS NOT " << start << " OR EXPDT IS NOT " << expiry << ")";
-  return update.run();
+  Statement heirs(connection);
+  heirs << "SELECT 1 FROM T_USR WHERE IHR = 'Y' AND USRUID IN " << uids;
+  if (!uids.empty()) leaveCardsOfOthers(connection, uids.front(), user);
+  if (heirs.exists())
+    for (const int date : {User::_START_DATETIME, User::_EXPIRY_DATETIME}) user.reset(date);
+  return transaction.finish(updateUsers(connection, uids, user, Chosen) && hasOwnLoginId(connection, user));
 }
 
 Columns& UserHelper::markChanged(Columns& columns, std::size_t users) {

@@ -162,7 +162,7 @@ ListQuery getListQuery(const WebRequest& request) {
   if (query.limit != 0) query.offset = count("offset");
   if (query.limit == 0 || query.limit > mostRows) query.limit = mostRows;
   const std::string group = getParameter(request, "group_id");
-  if (!group.empty()) query.group = toRow(group);
+  if (!group.empty() && (query.group = toRow(group)) == 0) query.group = -1;
   return query;
 }
 

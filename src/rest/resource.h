@@ -90,7 +90,7 @@ struct ListQuery {
   std::vector<std::string> terms;  // LIKE patterns of the search words, with '/' as escape
   unsigned offset = 0;
   unsigned limit = 0;
-  std::int64_t group = 0;  // 0: all; -1, which no group has, for what is no number
+  std::int64_t group = 0;  // 0: all, when none is named; -1, which no group has, for 0 and what is no number
   std::vector<quorvex::data::SortOrder> orders;
 };
 ListQuery getListQuery(const WebRequest& request);  // from the parameters

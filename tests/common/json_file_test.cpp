@@ -49,7 +49,9 @@ TEST(JsonFile, NullIsTheEmptyText) {
   EXPECT_EQ(parseJson(R"({"a": null, "b": [null, "null", "\\", null], "nullc": null})"),
             parseJson(R"({"a": "", "b": ["", "null", "\\", ""], "nullc": ""})"));
   EXPECT_EQ(parseJson("null"), ptree());
-  for (const char* text : {"{null: 1}", "nullnull", "nul", "[1null]", "[null1]"})
+  EXPECT_NO_THROW(parseJson(R"({"users": [null], "user": null, "a": "\"users\"", "b": null})"));
+  for (const char* text : {"{null: 1}", "nullnull", "nul", "[1null]", "[null1]", "{\"users\":null}",
+                           "{\"device_groups\" :\n null}", ":null"})
     EXPECT_THROW(parseJson(text), std::runtime_error) << text;
 }
 

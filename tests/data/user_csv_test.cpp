@@ -46,7 +46,7 @@ TEST(UserCsv, WritesACellForEveryColumn) {
       written(csv, user),
       "user_id,name,title,nmae,photo,cards,pin,password,disabled,inherited,security_level,display_count,"
       "birthday,start_datetime,display_message,user_group_id\n"
-      "15,Kim \"\"Joe\"\" Lee,\"a,\"\"b\"\"\",,,,,,1,0,3,0,1980-02-29 00:00:00,,one two  ,4\n");
+      "15,\"Kim \"\"Joe\"\" Lee\",\"a,\"\"b\"\"\",,,,,,1,0,3,0,1980-02-29 00:00:00,,one two  ,4\n");
   EXPECT_EQ(written(UserCsv(ptree()), user), "");
 }
 
@@ -62,27 +62,55 @@ TEST(UserCsv, ReadsTheColumnsThatTheFileHas) {
   UserCsv csv(
       columns({"user_id", "name", "email", "disabled", "birthday", "user_group_id", "cards", "nmae"}));
   csv.readHeader({"phone", "name", "user_id", "disabled", "birthday", "user_group_id", "cards"});
-  const User user = csv.read({"123", "Kim", "42", "1", "1980-02-29 00:00:00", "4", "5"});
+  std::string leftOut;
+  const User user = csv.read({"123", "Kim", "42", "1", "1980-02-29 00:00:00", "4", "5"}, leftOut);
   EXPECT_EQ(user.getValueString(User::_USER_ID), "42");
   EXPECT_EQ(user.getValueString(User::_NM), "Kim");
   EXPECT_TRUE(user.getValueBool(User::_DISABLED));
   EXPECT_EQ(user.getValueDateTime(User::_BIRTHDAY), DateTimeUtil::fromSimpleString("1980-02-29 00:00:00"));
   EXPECT_EQ(user.getValueInt(User::_USER_GROUP_ID), 4);
   EXPECT_FALSE(user.isSet(User::_CARDS)) << "an update would take the user's cards";
-  EXPECT_FALSE(csv.read({"", "", "42"}).isSet(User::_NM)) << "an empty cell changes nothing";
+  EXPECT_FALSE(csv.read({"", "", "42"}, leftOut).isSet(User::_NM)) << "an empty cell changes nothing";
 }
 
 TEST(UserCsv, RefusesWhatIsNoUser) {
-  UserCsv csv(columns({"user_id", "security_level", "start_datetime"}));
-  csv.readHeader({"user_id", "security_level", "start_datetime"});
-  for (const std::vector<std::string>& row :
-       std::initializer_list<std::vector<std::string>>{{"007"},
-                                                       {"1' OR '1'='1"},
-                                                       {std::string(40, '1')},
-                                                       {"7", "high"},
-                                                       {"7", "-1"},
-                                                       {"7", "", "tomorrow"}})
-    EXPECT_THROW(csv.read(row), std::exception) << testing::PrintToString(row);
+  UserCsv csv(columns({"user_id", "display_count", "start_datetime", "expiry_datetime"}));
+  csv.readHeader({"user_id", "display_count", "start_datetime", "expiry_datetime"});
+  std::string leftOut;
+  for (const std::vector<std::string>& row : std::initializer_list<std::vector<std::string>>{
+           {"007"},
+           {"1' OR '1'='1"},
+           {std::string(40, '1')},
+           {"7", "often"},
+           {"7", "-1"},
+           {"7", "", "tomorrow"},
+           {"7", "", "2026-01-02 00:00:00", "2026-01-01 00:00:00"}})
+    EXPECT_THROW(csv.read(row, leftOut), std::exception) << testing::PrintToString(row);
+}
+
+// Who comes in can be saved afterwards.
+TEST(UserCsv, TakesNothingThatAFormWouldRefuse) {
+  const auto keys = {"user_id",  "name",           "phone",          "email",
+                     "login_id", "security_level", "start_datetime", "expiry_datetime"};
+  UserCsv csv(columns(keys));
+  csv.readHeader({keys.begin(), keys.end()});
+  std::string leftOut;
+  ptree saved;
+  csv.read({"7", "Ann", "call me", "ann", std::string(33, 'a'), "high", "1900-01-01 00:00:00",
+            "2099-12-31 00:00:00"},
+           leftOut)
+      .save(saved, {"phone", "email", "login_id", "security_level", "start_datetime", "expiry_datetime"});
+  EXPECT_EQ(leftOut, "phone, email, login_id, security_level");
+  EXPECT_EQ(writeJson(saved, false),
+            R"({"user_id":"7","name":"Ann","start_datetime":"1999-12-31T00:00:00.00Z",)"
+            R"("expiry_datetime":"2031-01-01T23:59:59.00Z","pin_exists":"false","password_exists":"false"})"
+            "\n");
+  EXPECT_NO_THROW(fromJson<User>(saved));
+  leftOut.clear();
+  EXPECT_EQ(
+      csv.read({"7", "Ann", "555-12", "ann@site.org", "ann", "5"}, leftOut).getValueString(User::_LOGIN_ID),
+      "ann");
+  EXPECT_EQ(leftOut, "");
 }
 
 }  // namespace quorvex::data

@@ -1,6 +1,9 @@
 #include "data/user_group.h"
 
+#include "data/device.h"
+#include "data/device_group.h"
 #include "data/permission.h"
+#include "data/schedule.h"
 #include "data/user.h"
 #include "support/entity_cases.h"
 
@@ -16,11 +19,27 @@ TEST(UserGroup, FormsAndRules) {
        R"("users":[{"user_id":"7","name":"Kim"}],"user_count":"1","user_groups":[{"id":"3","name":"Night"}],)"
        R"("sync_devices":[{"id":"10","name":"Gate"}],"sync_device_groups":[{"id":"4","name":"Gates"}]})"},
       {R"({"id":"2","parent_id":"1"})", R"({"id":"2","user_count":"0"})"},
+      {R"({"expiry_datetime":"2099-12-31T00:00:00.00Z"})",
+       R"({"id":"0","expiry_datetime":"2031-01-01T23:59:59.00Z","user_count":"0"})"},
       {R"({"start_datetime":"2015-03-04T05:06:07.00Z","expiry_datetime":"2015-03-04T05:06:06.00Z"})",
        "expirty_time must be greater than start_time"},
       {"{\"name\":\"" + std::string(49, 'a') + "\"}", "invalid length of name"},
       {"{\"description\":\"" + std::string(2049, 'a') + "\"}", "invalid length of description"},
   });
+}
+
+// A slip would otherwise delete whoever is missing from the list, or a period.
+TEST(UserGroup, NoSlipMeansNone) {
+  for (const char* json : {R"({"user_groups":["8"]})", R"({"user_groups":{"id":"8"}})",
+                           R"({"user_groups":"x"})", R"({"users":[{"user_id":"7"},"8"]})",
+                           R"({"expiry_datetime":"2031-01-01"})", R"({"start_datetime":"tomorrow"})"})
+    EXPECT_THROW(fromJson<UserGroup>(parseJson(json)), std::runtime_error) << json;
+  EXPECT_THROW(fromJson<DeviceGroup>(parseJson(R"({"devices":["8"]})")), std::runtime_error);
+  EXPECT_THROW(fromJson<Holiday>(parseJson(R"({"start_date":"2026-12-25"})")), std::runtime_error);
+  const auto emptied =
+      fromJson<UserGroup>(parseJson(R"({"user_groups":[],"users":"","expiry_datetime":null})"));
+  for (const int field : {UserGroup::_USER_GROUPS, UserGroup::_USERS, UserGroup::_EXPIRY_TIME})
+    EXPECT_TRUE(emptied.isSet(field)) << field;
 }
 
 TEST(UserGroup, TreeAndCount) {

@@ -95,12 +95,19 @@ TEST_F(UserGroupStoreTest, GroupsAreCreatedUnderAParentOrNotAtAll) {
       {R"({"name":"x","parent_id":{"id":"999"}})", 65647},
       {R"({"parent_id":{"id":"200"}})", 65676},
       {R"({"id":"100","name":"x","parent_id":{"id":"200"}})", 65676},
+      {R"({"id":"0","name":"x","parent_id":{"id":"200"}})", 65676},
+      {R"({"id":"1000000001","name":"x","parent_id":{"id":"200"}})", 65676},
       {R"({"name":"Gate","parent_id":{"id":"200"}})", 65646},
       {R"({"name":"x","expiry_datetime":"2021-01-01T00:00:00.00Z","parent_id":{"id":"200"}})", 65667}};
   for (const auto& [json, code] : refused)
     EXPECT_EQ(codeOf([&, j = json] { return create(j); }), code) << json;
   EXPECT_EQ(table("SELECT COUNT(*) FROM T_USR"), before);
   EXPECT_FALSE(con->inTransaction());
+
+  // As an earlier server took it.
+  con->execute("INSERT INTO T_USR (USRUID, USRID) VALUES (2147483647, '2147483647')");
+  EXPECT_TRUE(create(R"({"name":"Next","parent_id":{"id":"200"}})"));
+  EXPECT_EQ(table("SELECT USRGRUID FROM T_USRGR WHERE NM = 'Next'"), "207");
 }
 
 TEST_F(UserGroupStoreTest, GroupsAreReadWithWhatBelongsToThem) {
@@ -159,6 +166,8 @@ TEST_F(UserGroupStoreTest, UpdatesThatWouldBreakTheTreeAreRefused) {
                  {{100}, R"({"parent_id":{"id":"999"}})", 65647},
                  {{100, 200}, R"({"parent_id":{"id":"102"}})", 65643},
                  {{100, 200}, R"({"user_groups":[]})", 65643},
+                 {{100}, R"({"user_groups":[{"id":"101"},{"id":"9999"}]})", -1},
+                 {{100}, R"({"user_groups":[{"name":"Night"}]})", -1},
                  {{100}, R"({"name":"Kitchen"})", 65646},
                  {{100, 200}, R"({"name":"x"})", 65646}};
   for (const auto& [ids, json, code] : refused)

@@ -157,6 +157,22 @@ TEST_F(UserStoreTest, EditsChangeWhatTheyCarryAndRaiseTheVersionOnce) {
   EXPECT_EQ(table("SELECT COUNT(*) FROM T_USR WHERE NM = 'x'"), "0");
 }
 
+TEST_F(UserStoreTest, NobodyTakesTheCardOfAnother) {
+  const std::string cards = R"(,"user_group_id":{"id":"1"},"cards":[{"id":"1"},{"id":"2"}]})";
+  ASSERT_TRUE(enroll(R"({"user_id":"7","user_group_id":{"id":"1"},"cards":[{"id":"1"}]})"));
+  EXPECT_FALSE(enroll(R"({"user_id":"8")" + cards));
+  EXPECT_EQ(LastError::getInstance()->message(), "Another user holds the card.");
+  EXPECT_FALSE(edit({"1"}, R"({"cards":[{"id":"1"}]})"));
+
+  const auto taken = [](const char* id, const std::string& rest) {
+    return data::fromJson<User>(parseJson(R"({"user_id":")" + std::string(id) + '"' + rest));
+  };
+  EXPECT_TRUE(UserHelper::enrollBulkUser(con, taken("8", cards)));
+  EXPECT_TRUE(UserHelper::editBulkUser(con, taken("8", cards)));
+  EXPECT_EQ(table("SELECT USRID, CRDUID FROM T_USRCRD C JOIN T_USR U ON U.USRUID = C.USRUID ORDER BY CRDUID"),
+            "7 1\n8 2");
+}
+
 TEST_F(UserStoreTest, OperatorsReachOnlyThoseBelowThem) {
   for (const char* id : {"3", "4", "7", "9"})
     ASSERT_TRUE(enroll("{\"user_id\":\"" + std::string(id) + "\",\"user_group_id\":{\"id\":\"1\"}}"));

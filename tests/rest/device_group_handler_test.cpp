@@ -55,6 +55,9 @@ TEST_F(DeviceGroups, AreChanged) {
       {"PUT /api/device_groups/2", R"({"DeviceGroup": {"parent_id": {"id": 2}}})", "65706"},
       {"PUT /api/device_groups/1", R"({"DeviceGroup": {"parent_id": {"id": 2}}})", "65706"},
       {"PUT /api/device_groups/2", R"({"DeviceGroup": {"device_groups": [{"id": 1}]}})", "65706"},
+      {"PUT /api/device_groups/2", R"({"DeviceGroup": {"devices": null}})", "700"},
+      {"PUT /api/device_groups/2", R"({"DeviceGroup": {"devices": ["10"]}})", "700"},
+      {"PUT /api/device_groups/2", R"({"DeviceGroup": {"devices": [{"id": 10}, {"id": 99}]}})", "800"},
   });
   EXPECT_EQ(stored("SELECT count(*) FROM T_DEVGR WHERE DSCR = 'd'"), "0");
   expect({

@@ -111,6 +111,7 @@ TEST_F(Devices, CheckWhichOnesAndThenWhat) {
       {"DELETE /api/devices?id=20+x", "", 1000},
       {"DELETE /api/devices?id=20+99", "", 301},
       {"DELETE /api/devices?id=*&query=nothing", "", 301},
+      {"DELETE /api/devices?id=*&group_id=0", "", 301},
       {"POST /api/devices/20", renamed, 400},
       {"PATCH /api/devices/20", renamed, 103},
       {"POST /api/devices", R"({"DeviceCollection":{"rows":[]}})", 700},

@@ -79,6 +79,25 @@ TEST_F(UserGroups, AreCheckedBeforeAnythingChanges) {
   EXPECT_EQ(trail(), "");
 }
 
+// A browser sends back all that it has read.
+TEST_F(UserGroups, StayAsTheyAreWhenAFormComesBack) {
+  connection()->execute("UPDATE T_USR SET IHR = 'Y' WHERE USRID = '10'");
+  expect({{"PUT /api/user_groups/100", group(R"("expiry_datetime": "2027-01-01T00:00:00.00Z")"), "0 119"},
+          {"PUT /api/user_groups/101", group(R"("inherited": true)"), "0"}});
+  const auto periods = [&] {
+    return stored(
+        "SELECT USRID || IFNULL(IHR, '') || SUBSTR(EXPDT, 1, 4) || LSTMOD FROM T_USR WHERE EXPDT IS NOT "
+        "NULL");
+  };
+  const std::string before = periods();
+  EXPECT_EQ(before, "_user_group_10020270; _user_group_101Y20270; 10Y20278");
+  for (const std::string path : {"/api/user_groups/100", "/api/user_groups/101", "/api/user_groups/1"}) {
+    const std::string form = quorvex::writeJson(send("GET " + path).response.json());
+    EXPECT_EQ(send("PUT " + path, form).response.errorCode(), 0) << form;
+    EXPECT_EQ(periods(), before) << form;
+  }
+}
+
 TEST_F(UserGroups, TellTerminalsWhomTheyConcern) {
   const char* const kitchen = R"("name": "Kitchen", "parent_id": {"id": 1})";
   expect({

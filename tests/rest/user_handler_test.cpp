@@ -63,6 +63,7 @@ TEST_F(Users, AreFoundAndRead) {
       {"GET /api/users?group_id=100&query=lee+nobody", "",
        R"(0 {"UserCollection":{"total":"1","rows":[{"user_id":"6")"},
       {"GET /api/users?query=nobody", "", R"(0 {"UserCollection":{"total":"0","rows":""}})"},
+      {"GET /api/users?group_id=0", "", R"(0 {"UserCollection":{"total":"0","rows":""}})"},
       {"GET /api/users/5", "", std::string(R"(0 {"User":)") + kim},
       {"GET /api/users/55", "", "201"},
       {"GET /api/users/_user_group_100", "", "201"},
@@ -119,6 +120,7 @@ TEST_F(Users, AreChanged) {
       {"PUT /api/users", renamed, "30"},
       {"PUT /api/users?id=", renamed, "30"},
       {"PUT /api/users?id=*&query=nobody", "", "30"},
+      {"PUT /api/users?id=*&group_id=0", renamed, "30"},
       {"PUT /api/users?id=55", "", "700"},
       {"PUT /api/users?id=55", R"({"User": {}})", "702"},
       {"PUT /api/users/5", R"({"User": {}})", "201"},
@@ -140,11 +142,21 @@ TEST_F(Users, AreChanged) {
             "U User ids:{7 5 7},columns{title}");
 }
 
+// A browser sends back all that it has read.
+TEST_F(Users, GoOnInheritingWhenAFormComesBack) {
+  connection()->execute(
+      "UPDATE T_USR SET EXPDT = '2027-01-01 00:00:00', IHR = 'Y' WHERE USRUID IN (100, 106)");
+  const std::string form = quorvex::writeJson(send("GET /api/users/6").response.json());
+  expect({{"PUT /api/users/6", form, "0 119"}});
+  EXPECT_EQ(stored("SELECT IHR || EXPDT FROM T_USR WHERE USRID = '6'"), "Y2027-01-01 00:00:00") << form;
+}
+
 TEST_F(Users, AreDeleted) {
   expect({
       {"DELETE /api/users/55", "", "201"},
       {"DELETE /api/users?id=", "", "30"},
       {"DELETE /api/users?id=*&query=nobody", "", "30"},
+      {"DELETE /api/users?id=*&group_id=0", "", "30"},
       {"DELETE /api/users?id=5+55", "", "201"},
       {"DELETE /api/users?id=1", "", "0 119"},
       {"DELETE /api/users/5", "", "0 119"},
@@ -203,7 +215,8 @@ TEST_F(Users, AboveAnOperatorAreOutOfHisReach) {
           {"DELETE /api/users/8", "", "20"},
           {"DELETE /api/users?id=1+8", "", "20"},
           {"DELETE /api/users?id=*", "", "0 119"},
-          {"POST /api/users", user(R"("user_id": "10", "cards": [{"id": 1}])"), R"(0 119 {)"},
+          {"POST /api/users", user(R"("user_id": "10", "cards": [{"id": 1}])"),
+           R"(800 {"UserCollection":{"total":"0"}})"},
           {"DELETE /api/users", "", "0 119"},
       },
       "7");

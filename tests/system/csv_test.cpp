@@ -116,6 +116,31 @@ TEST_F(CsvTasks, StoresEveryGoodRowOfAFile) {
             "107CUserids:{20,5,20},107CUserids:{23}");
 }
 
+TEST_F(CsvTasks, TakesPeopleWithoutWhatAFormWouldRefuse) {
+  useCharset("UTF-8");
+  connection()->execute(
+      "UPDATE T_USR SET EXPDT = '2025-01-01 00:00:00' WHERE USRUID IN (100, 105);"
+      "UPDATE T_USR SET IHR = 'Y' WHERE USRUID = 105");
+  const auto import = [&](const std::string& rows) {
+    writeFile(folder + "in.csv", "user_id,name,phone,expiry_datetime\n" + rows);
+    return run(TASK_IMPORT_USERS_FROM_CSV,
+               R"("columns": [{"json_column_name": "user_id"}, {"json_column_name": "name"},)"
+               R"( {"json_column_name": "phone"}, {"json_column_name": "expiry_datetime"}],)"
+               R"("csv_filename": "in.csv", "operator_id": "8")");
+  };
+  const auto stored =
+      [] {
+        return (Statement(connection())
+                << "SELECT GROUP_CONCAT(NM || IFNULL(PH, '-') || EXPDT || IFNULL(IHR, ''))"
+                   " FROM T_USR WHERE USRID IN ('5', '20')")
+            .value<std::string>();
+      };
+  EXPECT_EQ(import("5,Kim,555,2025-01-01 00:00:00\n"), 0);
+  EXPECT_EQ(stored(), "Kim5552025-01-01 00:00:00Y") << "the list of the day before ends no inheritance";
+  EXPECT_EQ(import("5,Kim,call me,2027-01-01 00:00:00\n20,Lee,?,2099-01-01 00:00:00\n"), 1);
+  EXPECT_EQ(stored(), "Lee-2031-01-01 23:59:59,Kim5552025-01-01 00:00:00Y");
+}
+
 TEST_F(CsvTasks, ChangesNothingWithoutASoundFile) {
   const std::string before = people();
   writeFile("nginx/html/secret.csv", "user_id\n20\n");

@@ -75,7 +75,9 @@ class Import {
       try {
         const std::vector<std::string> cells = file_.get_row();
         if (cells.size() != file_.get_column_names().size()) throw std::runtime_error("it has other columns");
-        const User user = csv_.read(cells);
+        std::string leftOut;
+        const User user = csv_.read(cells, leftOut);
+        if (!leftOut.empty()) refuse(line_, std::runtime_error("only its " + leftOut));
         if (user.getValueString(User::_USER_ID) != administrator) rows.push_back({line_, user});
       } catch (const std::exception& e) {
         refuse(line_, e);
@@ -110,7 +112,7 @@ class Import {
     if (UserHelper::stillExist(connection(), id)) {
       if (UserHelper::getEditableUserIds(connection(), {id}, operator_).empty())
         throw std::runtime_error("user " + id + " is above the operator");
-      done = UserHelper::editUsers(connection(), {id}, user, operator_);
+      done = UserHelper::editUsers(connection(), {id}, user, operator_, UserHelper::Listed);
     } else {
       user.setValue(User::_USER_GROUP_ID, UserGroupHelper::getDefaultUserGroupId(connection()));
       done = UserHelper::enrollBulkUser(connection(), user);
