@@ -137,10 +137,10 @@ TEST_F(CatchingUpTest, WhoIsRefusedIsTriedAgain) {
 
 TEST_F(CatchingUpTest, ASlowTerminalGetsTheEnd) {
   addUsers(600);
-  start(20ms);
+  start(40ms);
   KeepingTerminal terminal(DeviceSite::terminal(200), [](const packet_ptr& frame) {
     if (frame->getUInt16(QX2_CMD) == QX2_CMD_SET_USER)
-      std::this_thread::sleep_for(frame->getUInt32(QX2_PARAM1) * 2800us);  // 70 s for a message of 500
+      std::this_thread::sleep_for(frame->getUInt32(QX2_PARAM1) * 5600us);  // 70 s for a message of 500
     return Reaction();
   });
   EXPECT_TRUE(inTime([&] { return status(200) == 1; }));

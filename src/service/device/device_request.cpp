@@ -151,6 +151,12 @@ packet_ptr DeviceRequest::handleReceivedPacket(const packet_ptr& part) {
   return piece;
 }
 
+void DeviceRequest::showSign(std::uint32_t device) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  const auto terminal = terminals_.find(device);
+  if (terminal != terminals_.end()) terminal->second.lastSign = Sending::Clock::now();
+}
+
 void DeviceRequest::setPacketCode(const packet_ptr& piece, int code) {
   const std::lock_guard<std::mutex> lock(mutex_);
   putTaskCode(code);

@@ -100,6 +100,7 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   // What there is to handle now that this part is in, or null: the whole answer, or of a long list what is
   // complete. More follows as long as the piece has the continued bit.
   packet_ptr handleReceivedPacket(const packet_ptr& part);
+  void showSign(std::uint32_t device);  // it has answered something else
   // That piece has been handled.
   void setPacketCode(const packet_ptr& piece, int code);
   // The code of its frame so far.

@@ -88,6 +88,8 @@ void PendingRequests::received(const packet_ptr& part, const DeviceConnectionPtr
         return request->task()->command() == TASK_UPDATE_DEVICE ? threads_.records.post(work) : work();
     }
   }
+  // It is still at what was given up, and comes to the rest after that.
+  for (const DeviceRequestPtr& request : all()) request->showSign(part->getUInt32(QX2_DEVICE));
   log(Debug, "NET") << "nobody waits for: " << part->str();
 }
 
