@@ -127,6 +127,37 @@ TEST_F(CatchingUpTest, WhoIsBehindARefusedRecordIsReached) {
   EXPECT_TRUE(within(30s, [&] { return terminal.user("1050").empty(); })) << terminal.user("1050");
 }
 
+TEST_F(CatchingUpTest, WhoIsBehindARecordThatBreaksTheLinkIsReached) {
+  addUsers(60);
+  start(10ms);
+  auto options = DeviceSite::terminal(200);
+  options.away = [] {};  // it dials again
+  KeepingTerminal terminal(options, [](const packet_ptr& frame) {
+    const bool his =
+        frame->getUInt16(QX2_CMD) == QX2_CMD_SET_USER && frame->payload().find("1042") != std::string::npos;
+    return his ? Reaction{0, false, true, true} : Reaction();
+  });
+  EXPECT_TRUE(inTime([&] { return terminal.users() == 60; })) << terminal.users();
+}
+
+// What one record is owed an answer for must not come together with what is new.
+TEST_F(CatchingUpTest, ChangesPassARecordThatIsNeverAnswered) {
+  addUsers(60);
+  start();
+  KeepingTerminal terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(waitStatus(200, 1));
+  terminal.set([](const packet_ptr& frame) {
+    return Reaction{0, true, frame->payload().find("1042") == std::string::npos};
+  });
+  for (const int user : {1042, 1043, 1044}) {
+    change("NM = 'shut out'", user);
+    post(TASK_SYNC_USER, "{}");
+    const std::string id = std::to_string(user);
+    EXPECT_TRUE(within(20s, [&] { return terminal.user(id).find("shut out") != std::string::npos; })) << id;
+    EXPECT_EQ(terminal->next(QX2_CMD_SET_USER) != nullptr, true);
+  }
+}
+
 TEST_F(CatchingUpTest, WhoIsRefusedIsTriedAgain) {
   addUsers(60);
   start(10ms);

@@ -223,6 +223,7 @@ void DeviceRequest::failLink(const DeviceConnection* link, int code) {
   for (Frame& frame : frames_) {
     if (frame.link.get() != link || frame.done || frame.answered) continue;
     terminals_[frame.device].lost = true;
+    frame.brokeOff = frame.sending && frame.sending->ended();
     end(frame, code);
     putTaskCode(code);
   }
@@ -264,7 +265,7 @@ std::chrono::milliseconds DeviceRequest::giveUpSilent(std::chrono::milliseconds 
 }
 
 DeviceRequest::PacketCode DeviceRequest::codeOf(const Frame& frame) const {
-  return {frame.device, frame.command, frame.code, frame.cargo};
+  return {frame.device, frame.command, frame.code, frame.cargo, frame.done, frame.brokeOff};
 }
 
 std::vector<DeviceRequest::PacketCode> DeviceRequest::packetCodes() const {
@@ -309,9 +310,12 @@ bool DeviceRequest::endWait(std::uint32_t device, int code) {
   const std::lock_guard<std::mutex> lock(mutex_);
   const auto terminal = terminals_.find(device);
   if (terminal == terminals_.end() || !std::exchange(terminal->second.waitedFor, false)) return false;
-  // What it did not take at first it has by now, or lacks for good.
-  for (const std::size_t place : terminal->second.frames)
-    if (frames_[place].cargo) frames_[place].code = 0;
+  // What it did not take at first it has by now, or lacks for good. It is told to delete all once more only
+  // when it was too busy for that.
+  for (const std::size_t place : terminal->second.frames) {
+    Frame& frame = frames_[place];
+    if (frame.cargo && (frame.cargo->what != Cargo::DeleteAll || frame.code == Busy)) frame.code = 0;
+  }
   terminal->second.laterCode = code;
   return changed_ = true;
 }
@@ -359,10 +363,22 @@ bool DeviceRequest::isEmpty() const {
 
 bool DeviceRequest::finish() {
   const std::lock_guard<std::mutex> lock(mutex_);
-  const auto isThere = [](const auto& each) { return !each.second.left || each.second.waitedFor; };
-  if (open_ || finished_ || pending_ > 0 || std::any_of(terminals_.begin(), terminals_.end(), isThere))
-    return false;
+  const auto isAwaited = [](const auto& each) {
+    return each.second.waitedFor || !(each.second.left || each.second.answersLater);
+  };
+  if (open_ || finished_ || std::any_of(terminals_.begin(), terminals_.end(), isAwaited)) return false;
   return finished_ = true;
+}
+
+void DeviceRequest::dontWaitFor(std::uint32_t device) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  terminals_[device].answersLater = true;
+}
+
+bool DeviceRequest::isOver() const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  return finished_ &&
+         std::all_of(terminals_.begin(), terminals_.end(), [](const auto& each) { return each.second.left; });
 }
 
 // With the lock held. What an alarm has set off is waited for by nobody, and in a fire late is better than

@@ -122,6 +122,8 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
     std::uint16_t command;
     int code;
     CargoPtr cargo;
+    bool ended = true;
+    bool brokeOff = false;  // its link ended when the terminal had it, and had not answered
   };
   std::vector<PacketCode> packetCodes() const;  // one for each frame, at least
 
@@ -149,7 +151,11 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   void setTaskCode(int code);  // a failure stays, whatever follows
 
   bool isEmpty() const;
-  bool finish();  // true once, when nothing is left to wait for: the caller then owns the task
+  // True once, when nothing is left to wait for: the caller then owns the task. What terminals that nobody
+  // waits for answer is still noted.
+  bool finish();
+  void dontWaitFor(std::uint32_t device);
+  bool isOver() const;
 
   const ServiceTaskPtr& task() const { return task_; }
   int sequence() const { return task_->sequence(); }
@@ -168,6 +174,7 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
     bool answered = false;       // wholly
     int inWork = 0;              // pieces of the answer
     bool done = false;
+    bool brokeOff = false;
     int code = 0;
   };
   struct Terminal {
@@ -178,7 +185,8 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
     bool lost = false;
     bool leaves = false, left = false;
     bool waitedFor = false;
-    int laterCode = 0;  // of what it was sent in other requests
+    bool answersLater = false;  // and the task does not wait
+    int laterCode = 0;          // of what it was sent in other requests
     Sending::Clock::time_point lastSign{};
   };
   using Key = std::pair<std::uint32_t, std::uint16_t>;  // device and sequence

@@ -23,6 +23,7 @@ void addAnswers(const DeviceRequest& request, ServiceTask& task) {
   ptree& rows = answers.put_child("DeviceResponse.rows", ptree());
   bool good = true;
   for (const auto& frame : request.packetCodes()) {
+    if (!frame.ended) continue;
     ptree& row = rows.push_back({"", ptree()})->second;
     row.put("id", frame.device);
     row.put("code", frame.code);
@@ -186,7 +187,8 @@ void DeviceService::handleRequestEnd(const DeviceRequest& request) {
   switch (task.command()) {
     case TASK_UPDATE_DEVICE:
       changed.insert(idOf(task.parameter(), "Device.id"));
-      progress_.late.bringUpToDate(idOf(task.parameter(), "Device.id"));
+      progress_.late.returned(idOf(task.parameter(), "Device.id"));
+      progress_.late.bringUpToDate();
       break;
     case TASK_SYNC_ALL: {
       if (request.brokeOff) break;  // the task's code says why

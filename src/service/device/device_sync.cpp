@@ -287,8 +287,10 @@ using Groups = std::map<std::pair<Plan, std::uint32_t>, std::vector<Taken>>;
 
 Groups groupsOf(SyncKind kind, const Wanted& wanted, const DeviceTask& task, DeviceRequest& request) {
   const bool ownRows = kind == SyncKind::Doors || kind == SyncKind::RemovalJobs;
+  const bool change = followsAChange(*task.task);
   Groups groups;
   for (Taken taken : wanted.terminals) {
+    if (change && task.late.isFilled(taken.device)) request.dontWaitFor(taken.device);
     Plan plan = task.late.planFor(kind, taken);
     if (plan.deleteAll) {  // it had no time for that before
       requireStored(SyncHelper::setLastVersion(connection(), kind, {taken.device}, std::nullopt));
@@ -429,6 +431,8 @@ void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, std::uint3
                   plan.alone > 0 ? 1 : ROWS_IN_A_FRAME, false);
     if (change) return;
   }
+  if (task.command.task == TASK_SYNC_ALL && due.size() > ROWS_IN_A_FRAME)
+    for (const Taken& taken : terminals) task.late.fills(taken.device);
   sender.update({due.begin(), alone}, 1, true);
   sender.update({alone, due.end()}, ROWS_IN_A_FRAME, true);
   sender.remove(withoutVersion(sender.update(withoutVersion(plan.again), 1, false)), 1, false);

@@ -23,6 +23,24 @@ void LateTerminals::noticed(std::uint32_t device) {
   terminals_[device].late = true;
 }
 
+void LateTerminals::returned(std::uint32_t device) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  Terminal& terminal = terminals_[device];
+  terminal.late = true;
+  if (terminal.silent) terminal.until = terminal.again = Clock::now();
+}
+
+void LateTerminals::fills(std::uint32_t device) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  terminals_[device].filled = true;
+}
+
+bool LateTerminals::isFilled(std::uint32_t device) const {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  const auto terminal = terminals_.find(device);
+  return terminal != terminals_.end() && terminal->second.filled;
+}
+
 void LateTerminals::startsAnew(std::uint32_t device) {
   const std::lock_guard<std::mutex> lock(mutex_);
   terminals_[device] = {};
@@ -74,8 +92,34 @@ void LateTerminals::sent(SyncKind kind, const Taken& taken, const Plan& plan, st
 
 // What each has answered
 
+// It has not taken everything behind this version.
+void LateTerminals::goBack(const Cargo& cargo, Kind& kind) {
+  if (!cargo.first || !kind.sent) return;
+  if (*cargo.first == 0)
+    kind.sent.reset();
+  else
+    kind.sent = std::min(*kind.sent, *cargo.first - 1);
+}
+
+void LateTerminals::refuse(const DeviceRequest::PacketCode& frame, Terminal& terminal,
+                           std::vector<std::string>& refused) {
+  const Cargo& cargo = *frame.cargo;
+  Kind& kind = terminal.kinds[cargo.kind];
+  if (cargo.ids.size() > 1) {
+    kind.alone = std::max(kind.alone, cargo.last + 1);
+    return goBack(cargo, kind);
+  }
+  for (const std::string& id : cargo.ids) {
+    remove(kind.refused, id);
+    kind.refused.push_back(id);
+    refused.push_back(id);
+  }
+  terminal.silent = frame.code == TimedOut;
+  terminal.code = frame.code;
+}
+
 void LateTerminals::take(const DeviceRequest::PacketCode& frame, Terminal& terminal,
-                         std::vector<std::string>& refused) const {
+                         std::vector<std::string>& refused) {
   const Cargo& cargo = *frame.cargo;
   Kind& kind = terminal.kinds[cargo.kind];
   if (frame.code == 0) {
@@ -83,18 +127,12 @@ void LateTerminals::take(const DeviceRequest::PacketCode& frame, Terminal& termi
       for (const std::string& id : cargo.ids) remove(kind.refused, id);
   } else if (cargo.what == Cargo::DeleteAll) {
     kind.deleteAll = frame.code == Busy;
+  } else if (frame.code == NotConnected && frame.brokeOff && cargo.ids.front() == kind.brokeOver) {
+    refuse(frame, terminal, refused);  // the second link in turn that ends over it
   } else if (frame.code == NotConnected || frame.code == Busy) {
-    kind.sent.reset();
-  } else if (cargo.ids.size() > 1) {
-    kind.alone = std::max(kind.alone, cargo.last + 1);
-    kind.sent.reset();
+    goBack(cargo, kind);
   } else {
-    for (const std::string& id : cargo.ids) {
-      remove(kind.refused, id);
-      kind.refused.push_back(id);
-      refused.push_back(id);
-    }
-    terminal.code = frame.code;
+    refuse(frame, terminal, refused);
   }
 }
 
@@ -116,11 +154,17 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
       divided |= !good && frame.cargo->ids.size() > 1;
       tookSome |= good && frame.cargo->what == Cargo::Rows;
     }
+  std::set<SyncKind> broken;
+  for (const auto& frame : leaver.frames)
+    if (frame.brokeOff && frame.cargo && !frame.cargo->ids.empty() && broken.insert(frame.cargo->kind).second)
+      terminal.kinds[frame.cargo->kind].brokeOver = frame.cargo->ids.front();
   bool refusesAny = false;
   for (auto& [name, kind] : terminal.kinds) {
     refusesAny |= !kind.refused.empty();
-    if (kind.refused.empty()) kind.sent.reset();  // from here on the database tells it better
+    // From here on the database tells it better.
+    if (kind.refused.empty() && !answer.busy) kind.sent.reset();
   }
+  if (answer.sentAll) terminal.filled = false;
   if (!refused.empty()) {
     std::string names;
     for (std::size_t i = 0; i < refused.size() && i < 5; ++i) names += " " + refused[i];
@@ -131,10 +175,14 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
   if (!refusesAny) {
     terminal.again = {};
     terminal.pause = {};
+    terminal.silent = false;
     terminal.code = 0;
   } else if (retried || terminal.again == Clock::time_point()) {
-    terminal.pause = std::clamp<Clock::duration>(2 * terminal.pause, minute_, 60 * minute_);
+    const auto longest = (terminal.silent ? 1 : 60) * minute_;
+    terminal.pause = std::clamp<Clock::duration>(2 * terminal.pause, minute_, longest);
     terminal.again = now + terminal.pause;
+  } else if (terminal.silent && tookSome) {
+    terminal.again = now;  // it speaks again
   }
   terminal.busy = busy ? terminal.busy + 1 : 0;
 
@@ -164,7 +212,7 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
   }
   terminal.rounds = 0;
   const int code = terminal.code;
-  if (!terminal.late && !refusesAny) terminals_.erase(leaver.device);
+  if (!terminal.late && !refusesAny && !answer.busy) terminals_.erase(leaver.device);
   return {{}, code};
 }
 

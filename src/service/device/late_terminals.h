@@ -24,6 +24,10 @@ class LateTerminals {
   explicit LateTerminals(std::chrono::milliseconds minute) : minute_(minute) {}
 
   void noticed(std::uint32_t device);
+  void returned(std::uint32_t device);  // it has a new link
+  // It has much to do before it comes to anything else. Nobody need wait for that.
+  void fills(std::uint32_t device);
+  bool isFilled(std::uint32_t device) const;
   // It was emptied, or somebody wants it synchronised: nothing that it refused before counts.
   void startsAnew(std::uint32_t device);
 
@@ -45,6 +49,7 @@ class LateTerminals {
     bool lacks = false;    // something, as the database says
     bool noted = true;     // the database knows what it has taken
     bool sentAll = false;  // that it lacked, of all kinds
+    bool busy = false;     // with what other requests have sent it
   };
   struct Next {
     std::optional<std::chrono::milliseconds> wait;  // until it is sent more; none: it has all, or refuses it
@@ -68,6 +73,7 @@ class LateTerminals {
     bool deleteAll = false;
     std::optional<std::uint32_t> sent{};
     std::uint32_t alone = 0;
+    std::string brokeOver{};             // at which its last link ended
     std::vector<std::string> refused{};  // alone; who has waited for longest comes first
   };
   struct Terminal {
@@ -79,15 +85,20 @@ class LateTerminals {
     Clock::time_point again{};  // when what it refuses is tried again; zero: it refuses nothing
     Clock::duration pause{};
     bool retries = false;  // that is on its way
-    int code = 0;          // with which it refuses
+    bool silent = false;   // it does not refuse, but has not answered
+    bool filled = false;
+    int code = 0;  // with which it refuses
 
     bool isDue(Clock::time_point now) const {
       return (late && until <= now) || (again != Clock::time_point() && again <= now);
     }
   };
 
-  void take(const DeviceRequest::PacketCode& frame, Terminal& terminal,
-            std::vector<std::string>& refused) const;
+  static void goBack(const Cargo& cargo, Kind& kind);
+  static void refuse(const DeviceRequest::PacketCode& frame, Terminal& terminal,
+                     std::vector<std::string>& refused);
+  static void take(const DeviceRequest::PacketCode& frame, Terminal& terminal,
+                   std::vector<std::string>& refused);
 
   const std::chrono::milliseconds minute_;
   std::atomic<bool> asked_{false};  // a task is under way to them

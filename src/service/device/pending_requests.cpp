@@ -149,12 +149,13 @@ void PendingRequests::changed(const DeviceRequestPtr& request) {
 void PendingRequests::goOn(const DeviceRequestPtr& request) {
   const auto leavers = request->takeLeavers();
   if (!leavers.empty()) left(*request, leavers);
-  if (!request->finish()) return;
-  log(Debug, "SYS") << "device request complete: " << request->str();
-  {
+  const bool finished = request->finish();
+  if (request->isOver()) {
+    log(Debug, "SYS") << "device request complete: " << request->str();
     const std::lock_guard<std::mutex> lock(mutex_);
     pending_.erase(request->sequence());
   }
+  if (!finished) return;
   try {
     ended(*request);
   } catch (...) {
@@ -182,10 +183,10 @@ std::vector<DeviceRequestPtr> PendingRequests::all() const {
   return requests;
 }
 
-std::set<std::uint32_t> PendingRequests::busyTerminals() const {
+std::set<std::uint32_t> PendingRequests::busyTerminals(const DeviceRequest* besides) const {
   std::set<std::uint32_t> busy;
   for (const DeviceRequestPtr& request : all())
-    if (request->records != Records::Untouched) busy.merge(request->devices());
+    if (request->records != Records::Untouched && request.get() != besides) busy.merge(request->devices());
   return busy;
 }
 

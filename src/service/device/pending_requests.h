@@ -33,8 +33,8 @@ class PendingRequests {
   void received(const packet_ptr& part, const DeviceConnectionPtr& link);  // null: the discovery link
   void linkClosed(const DeviceConnectionPtr& link, const std::vector<std::uint32_t>& devices);
 
-  // Terminals that have not answered all records that they were sent.
-  std::set<std::uint32_t> busyTerminals() const;
+  // Terminals that have not answered all records that they were sent, those of one request aside.
+  std::set<std::uint32_t> busyTerminals(const DeviceRequest* besides = nullptr) const;
   // For those who wait until the terminal has everything: it has, or something keeps it from that.
   void endWaits(std::uint32_t device, int code);
   std::set<std::uint32_t> awaitedTerminals() const;

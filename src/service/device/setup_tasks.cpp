@@ -263,7 +263,7 @@ std::vector<std::uint32_t> completeSettings(const DeviceRequest& request,
   auto next = request.settings.begin();
   bool noted = true;
   Transaction transaction(connection());
-  for (const auto& [device, command, code, cargo] : request.packetCodes()) {
+  for (const auto& [device, command, code, cargo, ended, brokeOff] : request.packetCodes()) {
     if (command != QX2_CMD_SET_CONFIG) continue;
     const SentSettings& sent = *next++;
     if (links.isReachable(device)) devices.insert(device);

@@ -51,7 +51,6 @@ bool SyncProgress::note(const std::vector<DeviceRequest::Leaver>& leavers) const
   for (const auto& leaver : leavers)
     for (const auto& frame : leaver.frames)
       if (frame.cargo && frame.cargo->what == Cargo::DeleteAll && frame.code != NotConnected &&
-          frame.code != TimedOut && frame.code != Busy &&
           !SyncHelper::setEmptied(connection(), leaver.device, frame.cargo->kind, frame.code == 0))
         return false;
   return transaction.finish();
@@ -61,6 +60,7 @@ void SyncProgress::left(DeviceRequest& request, const std::vector<DeviceRequest:
   if (request.records == Records::Untouched) return request.letGo(leavers);
   std::vector<std::uint32_t> devices, lacking;
   for (const auto& leaver : leavers) devices.push_back(leaver.device);
+  const std::set<std::uint32_t> busy = requests_.busyTerminals(&request);
   bool noted = false;
   try {
     noted = note(leavers);
@@ -75,7 +75,8 @@ void SyncProgress::left(DeviceRequest& request, const std::vector<DeviceRequest:
   for (const auto& leaver : leavers) {
     if (request.records == Records::Taken) late.startsAnew(leaver.device);
     const bool lacks = std::binary_search(lacking.begin(), lacking.end(), leaver.device);
-    const LateTerminals::Next next = late.left(leaver, {lacks, noted, sentAll});
+    const LateTerminals::Next next =
+        late.left(leaver, {lacks, noted, sentAll, busy.count(leaver.device) > 0});
     if (noted && !next.wait && next.code == 0 && sentAll &&
         DeviceHelper::needToSyncDevice(connection(), leaver.device) &&
         !DeviceHelper::setUpdateCount(connection(), leaver.device, 1))
