@@ -175,11 +175,11 @@ void Entity::loadField(const Field& field, const ptree& node) {
     part->load(*this, node, *part);
     store(field.index, std::int64_t(1));
   } else {
-    if (!node.empty()) return;  // an object where a plain value belongs
-    std::optional<Value> value = parse(field, node.data());
+    std::optional<Value> value;
+    if (node.empty()) value = parse(field, node.data());  // else an object where a plain value belongs
+    const bool isRead = value && !isNoTime(*value), isEmpty = node.empty() && node.data().empty();
+    if ((field.rules & Strict) && !isRead && !isEmpty) throw std::runtime_error("cannot read " + field.json);
     if (!value) return;
-    if ((field.rules & Strict) && isNoTime(*value) && !node.data().empty())
-      throw std::runtime_error("no time: " + field.json);
     store(field.index, std::move(*value));
   }
   check(field.index);

@@ -74,7 +74,7 @@ bool insertAccessGroups(Connection* connection, Uid uid, User& user) {
     ids.push_back(group.getValueInt(data::AccessGroup::_ID));
   Statement members(connection);
   members << "INSERT INTO T_ACSGRUSS (USRUID, ACSGRUID, RGDDT) SELECT " << uid << ", ACSGRUID, "
-          << DateTimeUtil::getCurrentTimeString() << " FROM T_ACSGR WHERE ACSGRUID IN " << ids;
+          << DateTimeUtil::getCurrentTimeString() << " FROM T_ACSGR WHERE DEL = 'N' AND ACSGRUID IN " << ids;
   return members.run();
 }
 
