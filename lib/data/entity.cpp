@@ -7,6 +7,7 @@
 #include <limits>
 #include <sstream>
 
+#include "common/logger.h"
 #include "data/date_time_util.h"
 #include "data/utf8.h"
 
@@ -169,7 +170,7 @@ void Entity::load(const ptree& tree) {
   }
 }
 
-void Entity::loadField(const Field& field, const ptree& node) {
+void Entity::loadField(const Field& field, const ptree& node) try {
   if (const Part* part = field.part()) {
     if (field.rules & Strict) requireListOfObjects(node);
     part->load(*this, node, *part);
@@ -183,6 +184,9 @@ void Entity::loadField(const Field& field, const ptree& node) {
     store(field.index, std::move(*value));
   }
   check(field.index);
+} catch (const DataException&) {
+  log(Error, "SYS") << "refused \"" << field.json << '"';  // the reply has no more than a code
+  throw;
 }
 
 void Entity::save(ptree& tree) const {

@@ -137,8 +137,9 @@ bool DeviceHelper::createDevice(Connection* connection, Device device) {
   if (!id || grouped == slave) return false;
 
   Transaction transaction(connection);
-  if (stillExist(connection, id)) throw DatabaseException(idInUse);
-  if (!freeName(connection, device, id)) throw DatabaseException(nameInUse);
+  if (stillExist(connection, id)) throw DatabaseException(idInUse, "There is a device with this id.");
+  if (!freeName(connection, device, id))
+    throw DatabaseException(nameInUse, "There is a device with this name.");
   if (!operatorsExist(connection, device)) return false;
   if (!enrol(connection, device) || !addFirstSettings(connection, id, device))
     throw DatabaseException(refused);

@@ -264,9 +264,10 @@ void checkMoves(Connection* connection, const Ids& ids, UserGroup& group) {
   const Id parent = group.getValueInt(UserGroup::_PARENT_ID);
   Ids line = ids;
   if (moves) line.push_back(parent);
-  if (moves && anyOf({parent}, below(connection, userGroupTree, ids))) throw DatabaseException(ParentBelow);
+  if (moves && anyOf({parent}, below(connection, userGroupTree, ids)))
+    throw DatabaseException(ParentBelow, "The parent is below the group.");
   if (adopts && anyOf(idsOf(group.getUserGroups()), above(connection, userGroupTree, line)))
-    throw DatabaseException(ChildAbove);
+    throw DatabaseException(ChildAbove, "A child group is above the group.");
   if (moves && !UserGroupHelper::stillExist(connection, parent)) throw DatabaseException(UnknownParent);
 }
 
@@ -298,7 +299,7 @@ bool UserGroupHelper::createUserGroup(Connection* connection, UserGroup& group,
     throw DatabaseException(UnknownParent);
   const Id named = group.getValueInt(UserGroup::_ID, 1);
   if (group.getValueString(UserGroup::_NAME).empty() || named < 1 || named > highestNamedId)
-    throw DatabaseException(NotCreated);
+    throw DatabaseException(NotCreated, "Its name is missing, or its id is out of range.");
 
   if (!group.isSet(UserGroup::_ID)) {
     Statement next(connection);

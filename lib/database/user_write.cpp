@@ -218,7 +218,7 @@ void requireUserGroup(Connection* connection, const User& user) {
   Statement group(connection);
   group << "SELECT 1 FROM T_USR WHERE ISUSRGR = 'Y' AND DEL = 'N' AND USRUID = "
         << user.getValueInt(User::_USER_GROUP_ID);
-  if (!group.exists()) throw DatabaseException(unknownUserGroup);
+  if (!group.exists()) throw DatabaseException(unknownUserGroup, "There is no such user group.");
 }
 
 }  // namespace
