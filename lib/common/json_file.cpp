@@ -31,14 +31,15 @@ std::size_t characterSize(const std::string& text, std::size_t at) {
   throw std::runtime_error("JSON is not UTF-8");
 }
 
-// Whether the value at this place is the list of what a group holds. Who isn't in it any more leaves the
-// group, or the site.
+// Whether the value at this place is the list of what a group or a terminal's line holds. Who isn't in it any
+// more leaves the group, or the site.
 bool isMembers(const std::string& text, std::size_t at) {
   constexpr char blanks[] = " \t\r\n";
   const std::size_t colon = at == 0 ? text.npos : text.find_last_not_of(blanks, at - 1);
   if (colon == 0 || colon == text.npos || text[colon] != ':') return false;
   const std::size_t end = text.find_last_not_of(blanks, colon - 1) + 1;
-  for (const std::string key : {"\"users\"", "\"user_groups\"", "\"devices\"", "\"device_groups\""})
+  for (const std::string key : {"\"users\"", "\"user_groups\"", "\"devices\"", "\"device_groups\"",
+                                "\"channels\"", "\"slave_devices\""})
     if (end >= key.size() && text.compare(end - key.size(), key.size(), key) == 0) return true;
   return false;
 }

@@ -59,6 +59,12 @@ T& held(std::shared_ptr<T>& entity) {
   return *entity;
 }
 
+// A slave that is missing from the lists is deleted, so a slip must not look like an empty one.
+void requireList(const ptree& node) {
+  if (!node.data().empty() || (!node.empty() && !node.front().first.empty()))
+    throw std::runtime_error("no list of RS-485 channels or slaves");
+}
+
 }  // namespace
 
 const Fields& Device::fields() {
@@ -219,12 +225,15 @@ void Device::load(const ptree& tree) {
   Entity::load(tree);
   const auto channels = tree.get_child_optional("rs485.channels");
   if (!channels) return;
+  requireList(*channels);
   setValue(_SLAVE_DEVICES, true);
   for (const auto& [name, channel] : *channels) {
     if (const auto rate = channel.get_optional<int>("baudrate")) setValue(_BAUDRATE, *rate);
-    if (const auto slaves = channel.get_child_optional("slave_devices"))
-      for (const auto& [key, slave] : *slaves)
-        slaves_.push_back(std::make_shared<Device>(fromJson<Device>(slave)));
+    const auto slaves = channel.get_child_optional("slave_devices");
+    if (!slaves) continue;
+    requireList(*slaves);
+    for (const auto& [key, slave] : *slaves)
+      slaves_.push_back(std::make_shared<Device>(fromJson<Device>(slave)));
   }
 }
 

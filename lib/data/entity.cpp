@@ -7,6 +7,7 @@
 #include <limits>
 #include <sstream>
 
+#include "common/logger.h"
 #include "data/date_time_util.h"
 #include "data/utf8.h"
 
@@ -169,20 +170,23 @@ void Entity::load(const ptree& tree) {
   }
 }
 
-void Entity::loadField(const Field& field, const ptree& node) {
+void Entity::loadField(const Field& field, const ptree& node) try {
   if (const Part* part = field.part()) {
     if (field.rules & Strict) requireListOfObjects(node);
     part->load(*this, node, *part);
     store(field.index, std::int64_t(1));
   } else {
-    if (!node.empty()) return;  // an object where a plain value belongs
-    std::optional<Value> value = parse(field, node.data());
+    std::optional<Value> value;
+    if (node.empty()) value = parse(field, node.data());  // else an object where a plain value belongs
+    const bool isRead = value && !isNoTime(*value), isEmpty = node.empty() && node.data().empty();
+    if ((field.rules & Strict) && !isRead && !isEmpty) throw std::runtime_error("cannot read " + field.json);
     if (!value) return;
-    if ((field.rules & Strict) && isNoTime(*value) && !node.data().empty())
-      throw std::runtime_error("no time: " + field.json);
     store(field.index, std::move(*value));
   }
   check(field.index);
+} catch (const DataException&) {
+  log(Error, "SYS") << "refused \"" << field.json << '"';  // the reply has no more than a code
+  throw;
 }
 
 void Entity::save(ptree& tree) const {

@@ -63,7 +63,7 @@ enum Rule : unsigned {
   NoLoad = 4,   // not read from JSON
   NoSave = 8,   // not written into JSON
   Joined = 16,  // a column of another table: read with the entity, never stored with it
-  Strict = 32,  // a text that is no time, and what is no list of objects, ends the load: empty means "none"
+  Strict = 32,  // what cannot be read, or is no list of objects, ends the load: empty means "none"
 };
 
 class Entity;

@@ -4,8 +4,8 @@ namespace quorvex::data {
 
 const Fields& TimeSegment::fields() {
   static const Fields fields{{_TIME_PERIOD_UID, "TMPRDUID", Int32, "id"},
-                             {_START_TIME, "STTTM", Int32, "start_time", Short},
-                             {_END_TIME, "ENDTM", Int32, "end_time", Short}};
+                             {_START_TIME, "STTTM", Int32, "start_time", Short | Strict},
+                             {_END_TIME, "ENDTM", Int32, "end_time", Short | Strict}};
   return fields;
 }
 

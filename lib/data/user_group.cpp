@@ -22,7 +22,7 @@ const Fields& UserGroup::fields() {
       {_PARENT_ID, "PARENTUSRGRUID", Reference, "parent_id", 0,
        part<&UserGroup::parent_>(UserGroup::_ID, Brief)},
       {_DEPTH, "DEP", Int32, "depth"},
-      {_INHERITED, "IHR", Flag, "inherited"},
+      {_INHERITED, "IHR", Flag, "inherited", Strict},
       {_START_TIME, "STTDT", Time, "start_datetime", Joined | Strict},
       {_EXPIRY_TIME, "EXPDT", Time, "expiry_datetime", Joined | Strict},
       {_SECURITY_LEVEL, "", Int16, "security_level"},

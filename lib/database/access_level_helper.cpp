@@ -35,14 +35,13 @@ bool insertItem(Connection* connection, const Ids& levels, AccessLevelItem& item
     if (!door->isSet(Door::_ID)) return LastError::refuse("A Door has no id.");
     if (!group) ids.push_back(door->getValueInt(Door::_ID));
   }
-  // Else the item would open doors, unknown to terminals, once something new gets the id.
+  // Else the item would open nothing, or doors, unknown to terminals, once something new gets the id.
   const std::int64_t schedule = item.getValueInt(AccessLevelItem::_SCHEDULE_ID);
-  if ((schedule && !ScheduleHelper::stillExist(connection, schedule)) ||
+  if (!ScheduleHelper::stillExist(connection, schedule) ||
       (group && !DoorGroupHelper::stillExist(connection, group)))
     return LastError::refuse("There is no such schedule or door group.");
   Statement row(connection), doors(connection), links(connection);
-  row << "INSERT INTO T_ACSLVLITM (DRGRUID, SCHUID) VALUES (NULLIF(" << group << ", 0), NULLIF(" << schedule
-      << ", 0))";
+  row << "INSERT INTO T_ACSLVLITM (DRGRUID, SCHUID) VALUES (NULLIF(" << group << ", 0), " << schedule << ")";
   if (!row.run()) return false;
   const std::int64_t id = lastInsertId(connection);
   item.setValue(AccessLevelItem::_ID, id);

@@ -28,8 +28,13 @@ bool assignCard(Connection* connection, const Card& card, std::int64_t uid) {
       << " UNION ALL SELECT USRUID FROM T_USR WHERE DELUSRID = (SELECT USRID FROM T_USR WHERE USRUID = "
       << uid << "))) FROM T_CRD WHERE CRDUID = " << id;
   if (!assignment.run()) return false;
-  if (assignment.changed() == 0)
-    return !isHeldByAnother(connection, card, uid) || LastError::refuse("Another user holds the card.");
+  if (assignment.changed() == 0) {
+    Statement holder(connection);
+    holder << "SELECT USRUID FROM T_USRCRD WHERE CRDUID = " << id;
+    const auto present = holder.value<std::int64_t>();
+    return present == uid ||
+           LastError::refuse(present ? "Another user holds the card." : "There is no such card.");
+  }
   Statement history(connection);
   history << "INSERT INTO T_CRDISSHIS (CRDUID, ISSDDT, USRUID, ISSDCNT) "
              "SELECT CRDUID, ISSDDT, USRUID, ISSDCNT FROM T_USRCRD WHERE CRDUID = "

@@ -8,7 +8,7 @@ namespace quorvex::database {
 // Who has which card, for the stores of users and of cards. None of these gives the user a new version.
 
 // Gives the card to the user in his lowest free slot, with a row in the issue history. One that he has stays
-// where it is, and one that there is not is given to nobody. False when another user has it.
+// where it is. False when another user has it, and when there is no such card.
 [[nodiscard]] bool assignCard(Connection* connection, const data::Card& card, std::int64_t uid);
 bool isHeldByAnother(Connection* connection, const data::Card& card, std::int64_t uid);
 

@@ -63,7 +63,8 @@ bool deleteWhere(Connection* connection, Statement condition, const std::string&
 bool CardHelper::createCard(Connection* connection, Card& card, const std::string& operatorId) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
-  if (isExistCard(connection, card)) throw DatabaseException(numberTaken);
+  if (isExistCard(connection, card))
+    throw DatabaseException(numberTaken, "There is a card with this number.");
   if (!createBulkCard(connection, card)) return false;
   if (!card.getUser().isSet(User::_USER_ID)) return transaction.finish();
   const Ids holder =

@@ -152,7 +152,7 @@ bool DeviceGroupHelper::update(Connection* connection, const Ids& ids, DeviceGro
   lost << "SELECT 1 FROM T_DEVGR WHERE DEL = 'N' AND (DEVGRUID = " << root
        << " AND PARENTDEVGRUID IS NOT NULL OR DEVGRUID IN " << ids << " AND DEVGRUID NOT IN "
        << below(connection, deviceGroupTree, {root}) << ")";
-  if (lost.exists()) throw DatabaseException(belowItself);
+  if (lost.exists()) throw DatabaseException(belowItself, "The group would be below itself.");
   if (!columns.empty()) checkNames(connection, ids);
   checkNames(connection, children);
   return transaction.finish(recomputeDepths(connection, deviceGroupTree));

@@ -59,6 +59,16 @@ bool groupExists(Connection* connection, const Device& device) {
   return !group || DeviceGroupHelper::stillExist(connection, group);
 }
 
+// Only slaves have none, which are listed with their masters.
+bool losesGroup(Connection* connection, const DeviceHelper::Ids& devices, const Device& values) {
+  if (!values.isSet(Device::_DEVICE_GROUP_ID) || values.getValueInt(Device::_DEVICE_GROUP_ID) ||
+      values.isSet(Device::_PARENT_DEVICE_ID))
+    return false;
+  Statement grouped(connection);
+  grouped << "SELECT 1 FROM T_DEV WHERE DEVGRUID IS NOT NULL AND DEVID IN " << devices;
+  return grouped.exists();
+}
+
 bool operatorsExist(Connection* connection, Device& device) {
   for (const data::DeviceOperatorPtr& each : device.getAdminUsers())
     if (!UserHelper::stillExist(connection, each->getUserId().getValueString(data::User::_USER_ID)))
@@ -107,8 +117,10 @@ bool enrol(Connection* connection, const Device& device) {
 
 bool deleteOtherSlaves(Connection* connection, const DeviceHelper::Ids& masters, Device& device) {
   DeviceHelper::Ids kept;
-  for (const DevicePtr& slave : device.getSlaveDevices())
+  for (const DevicePtr& slave : device.getSlaveDevices()) {
+    if (!slave->isSet(Device::_DEVICE_ID)) return LastError::refuse("A slave has no id.");
     kept.push_back(slave->getValueInt(Device::_DEVICE_ID));
+  }
   Statement others(connection);
   others << "SELECT DEVID FROM T_DEV WHERE DEL = 'N' AND PARENTDEVID IN " << masters << " AND DEVID NOT IN "
          << kept;
@@ -125,8 +137,9 @@ bool DeviceHelper::createDevice(Connection* connection, Device device) {
   if (!id || grouped == slave) return false;
 
   Transaction transaction(connection);
-  if (stillExist(connection, id)) throw DatabaseException(idInUse);
-  if (!freeName(connection, device, id)) throw DatabaseException(nameInUse);
+  if (stillExist(connection, id)) throw DatabaseException(idInUse, "There is a device with this id.");
+  if (!freeName(connection, device, id))
+    throw DatabaseException(nameInUse, "There is a device with this name.");
   if (!operatorsExist(connection, device)) return false;
   if (!enrol(connection, device) || !addFirstSettings(connection, id, device))
     throw DatabaseException(refused);
@@ -150,7 +163,8 @@ bool DeviceHelper::updateDevice(Connection* connection, const Ids& ids, Device v
   Transaction transaction(connection);
   const std::uint32_t master = values.getValueInt(Device::_PARENT_DEVICE_ID);
   if (master && !canHang(connection, ids, master)) return LastError::refuse("A slave can not be a master.");
-  if (!groupExists(connection, values)) return LastError::refuse("There is no such device group.");
+  if (!groupExists(connection, values) || losesGroup(connection, ids, values))
+    return LastError::refuse("There is no such device group.");
   if (!operatorsExist(connection, values)) return false;
   if (!freeName(connection, values, ids.front())) return LastError::refuse("Device name is duplicated.");
   for (const std::uint32_t id : ids)

@@ -27,7 +27,8 @@ bool refuseParent() {
 }
 
 void checkNames(Connection* connection, const DoorGroupHelper::Ids& ids) {
-  if (duplicatedName(connection, doorGroupTree, ids)) throw DatabaseException(65653);
+  if (duplicatedName(connection, doorGroupTree, ids))
+    throw DatabaseException(65653, "There is a door group with this name.");
 }
 
 // Rows of V_DR as groups in their order, each with the groups and doors that are its own.

@@ -137,7 +137,7 @@ std::map<std::int64_t, std::uint32_t> DoorHelper::getMasterDevices(Connection* c
 
 std::uint32_t DoorHelper::getMasterDeviceOnDoor(Connection* connection, std::int64_t id) {
   const std::map<std::int64_t, std::uint32_t> masters = getMasterDevices(connection, {id});
-  if (masters.empty()) throw DatabaseException(65644);
+  if (masters.empty()) throw DatabaseException(65644, "No terminal serves this door.");
   return masters.begin()->second;
 }
 

@@ -26,8 +26,9 @@ constexpr int severalLines = 65657, deviceInUse = 65655, nameInUse = 65652, noRe
 
 void checkGroup(Connection* connection, const Door& door) {
   const std::int64_t group = door.getValueInt(Door::_DOOR_GROUP_ID);
-  if (!group) throw DatabaseException(noDoorGroup);
-  if (!DoorGroupHelper::stillExist(connection, group)) throw DatabaseException(unknownDoorGroup);
+  if (!group) throw DatabaseException(noDoorGroup, "A door needs a door group.");
+  if (!DoorGroupHelper::stillExist(connection, group))
+    throw DatabaseException(unknownDoorGroup, "There is no such door group.");
 }
 
 // The door's own columns, without those that only the database sets. No device has the id 0.
@@ -67,16 +68,16 @@ std::vector<std::string> tornDoors(Connection* connection, const Statement& cond
 void checkDoor(Connection* connection, std::int64_t id) {
   Statement others(connection), names(connection);
   if (!tornDoors(connection, Statement(connection) << "R.DRUID = " << id).empty())
-    throw DatabaseException(severalLines);
+    throw DatabaseException(severalLines, "The door has devices on several RS-485 lines.");
   others << "SELECT 1 FROM T_DR R JOIN T_DR O ON O.DEL = 'N' AND O.DRUID <> R.DRUID"
             " AND (O.INSDEVUID IN (R.INSDEVUID, R.OUSDEVUID) OR O.OUSDEVUID IN (R.INSDEVUID, R.OUSDEVUID))"
             " WHERE R.DRUID = "
          << id;
-  if (others.exists()) throw DatabaseException(deviceInUse);
+  if (others.exists()) throw DatabaseException(deviceInUse, "Another door has this entry or exit device.");
   names << "SELECT 1 FROM T_DR R JOIN T_DR O ON O.DEL = 'N' AND O.DRUID <> R.DRUID"
            " AND O.DRGRUID = R.DRGRUID AND O.NM = R.NM WHERE R.DRUID = "
         << id;
-  if (names.exists()) throw DatabaseException(nameInUse);
+  if (names.exists()) throw DatabaseException(nameInUse, "Its group has a door with this name.");
 }
 
 bool replaceApprovalGroups(Connection* connection, std::int64_t id, Door& door) {

@@ -39,6 +39,8 @@ bool insertSegments(Connection* connection, const Links& links, std::int64_t own
   if (segments.size() > mostSegments) return LastError::refuse("A day has 5 periods at most.");
   std::int64_t index = 0;
   for (const TimeSegment& segment : segments) {
+    if (segment.isSet(TimeSegment::_END_TIME) && !segment.isSet(TimeSegment::_START_TIME))
+      return LastError::refuse("A time segment has no start.");  // terminals would begin it at midnight
     Columns period, link;
     period.set("STTTM", cellOf(segment, TimeSegment::_START_TIME));
     period.set("ENDTM", cellOf(segment, TimeSegment::_END_TIME));

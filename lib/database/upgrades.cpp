@@ -422,6 +422,22 @@ const std::vector<Upgrade>& upgrades() {
           LSTMOD  INTEGER NOT NULL,  -- the version of the blacklist without it
           PRIMARY KEY (BLKID, ISSDCNT)
         ))"},
+      // At first upgrade 23 kept other indexes.
+      {24, R"(
+        DROP INDEX IX_TN_USR_001;
+        DROP INDEX IX_TN_USR_002;
+        DROP INDEX IX_TN_USR_003;
+        DROP INDEX IX_TN_USR_004;
+        DROP INDEX IX_TN_USR_021;
+        DROP INDEX IX_TN_USR_025;
+        DROP INDEX IX_TN_USR_027;
+        DROP INDEX IX_USR_USRGRUID;
+        DROP INDEX IX_USR_LGNID;
+        CREATE INDEX IX_USR_USRGRUID ON T_USR (USRGRUID, DEL, ISUSRGR, NM);
+        CREATE INDEX IX_USR_LSTMOD ON T_USR (LSTMOD);
+        CREATE INDEX IX_USR_LGNID ON T_USR (LGNID) WHERE LGNID IS NOT NULL;
+        CREATE INDEX IX_USRGR_PARENT ON T_USRGR (PARENTUSRGRUID))",
+       "SELECT 1 FROM sqlite_master WHERE name = 'IX_USR_LSTMOD'"},
       {25, R"(
         ALTER TABLE T_DEV ADD COLUMN TLDSLV TEXT NOT NULL DEFAULT '';
         ALTER TABLE T_DEV ADD COLUMN TLDOPR TEXT NOT NULL DEFAULT '')"},
@@ -437,19 +453,20 @@ const std::vector<Upgrade>& upgrades() {
         CREATE INDEX IX_DR_INSDEVUID ON T_DR (INSDEVUID);
         CREATE INDEX IX_DR_OUSDEVUID ON T_DR (OUSDEVUID);
         CREATE INDEX IX_DEV_PARENTDEVID ON T_DEV (PARENTDEVID))"},
-      // What was changed at once had one version, and could only be sent whole. Terminals that have taken
-      // everything need none of it again.
+      // What was changed at once had one version, and could only be sent whole. It gets several, and all that
+      // came later moves up by as many, so that each terminal lacks what it lacked before, and nothing else.
       {31, R"(
         ALTER TABLE T_DEV ADD COLUMN USRDUE INTEGER;                     -- the device is owed all users up to here
         ALTER TABLE T_DEV ADD COLUMN CLNDUE INTEGER NOT NULL DEFAULT 0;  -- kinds that it has refused to delete
-        CREATE TEMP TABLE UP_TO_DATE AS
-          SELECT DEVID FROM T_LSTSYNSTA WHERE USR >= (SELECT MAX(LSTMOD) FROM T_USR WHERE ISUSRGR = 'N');
-        UPDATE T_USR SET LSTMOD = (SELECT MAX(LSTMOD) FROM T_USR) + 1 + USRUID % (1 + (SELECT COUNT(*) FROM T_USR) / 300)
-          WHERE ISUSRGR = 'N' AND LSTMOD IN (SELECT LSTMOD FROM T_USR WHERE ISUSRGR = 'N'
-                                             GROUP BY LSTMOD HAVING COUNT(*) > 1000);
-        UPDATE T_LSTSYNSTA SET USR = (SELECT MAX(LSTMOD) FROM T_USR WHERE ISUSRGR = 'N')
-          WHERE DEVID IN (SELECT DEVID FROM UP_TO_DATE);
-        DROP TABLE UP_TO_DATE)"},
+        CREATE TEMP TABLE SPLIT AS
+          SELECT LSTMOD AS VERSION, COUNT(*) / 300 AS MORE FROM T_USR WHERE ISUSRGR = 'N'
+           GROUP BY LSTMOD HAVING COUNT(*) > 1000;
+        UPDATE T_USR SET LSTMOD = LSTMOD + IFNULL((SELECT SUM(MORE) FROM SPLIT WHERE VERSION < LSTMOD), 0)
+                                         + IFNULL((SELECT USRUID / 300 % (1 + MORE) FROM SPLIT WHERE VERSION = LSTMOD), 0)
+          WHERE ISUSRGR = 'N' AND LSTMOD >= (SELECT MIN(VERSION) FROM SPLIT);
+        UPDATE T_LSTSYNSTA SET USR = USR + (SELECT SUM(MORE) FROM SPLIT WHERE VERSION <= USR)
+          WHERE USR >= (SELECT MIN(VERSION) FROM SPLIT);
+        DROP TABLE SPLIT)"},
   };
   return all;
 }

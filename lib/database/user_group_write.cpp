@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <map>
+#include <set>
 
 #include "data/date_time_util.h"
 #include "data/device.h"
@@ -55,6 +57,20 @@ PeriodChange comingTo(Id group) {
   return change;
 }
 
+// As it is shown when it is asked for recursively: with the people of all groups below it among its own.
+bool isWholeTree(UserGroup& group) {
+  const std::vector<data::UserGroupPtr>& children = group.getUserGroups();
+  return std::any_of(children.begin(), children.end(),
+                     [](const data::UserGroupPtr& child) { return child->isSet(UserGroup::_DEPTH); });
+}
+
+UserHelper::Ids outsideOfChildren(Connection* connection, const Ids& groups, const UserHelper::Ids& users) {
+  Statement outside(connection);
+  outside << "SELECT USRID FROM T_USR WHERE USRID IN " << users << " AND (USRGRUID IN " << groups
+          << " OR USRGRUID NOT IN " << below(connection, userGroupTree, groups) << ")";
+  return outside.list<std::string>();
+}
+
 // Users whom the operator doesn't reach stay in their groups.
 bool replaceUsers(Connection* connection, const Ids& ids, UserGroup& group, const std::string& operatorId) {
   const auto move = [&](const UserHelper::Ids& users, Id to) {
@@ -68,6 +84,10 @@ bool replaceUsers(Connection* connection, const Ids& ids, UserGroup& group, cons
   UserHelper::Ids users;
   for (const data::UserPtr& user : group.getUsers())
     users.push_back(user->getValueString(data::User::_USER_ID));
+  // Else all others would leave for somebody who doesn't come.
+  if (UserHelper::uidsOf(connection, users).size() < std::set<std::string>(users.begin(), users.end()).size())
+    return LastError::refuse("There is no such user.");
+  if (isWholeTree(group)) users = outsideOfChildren(connection, ids, users);
   const Id root = UserGroupHelper::getDefaultUserGroupId(connection);
   Statement left(connection);
   left << "SELECT USRID FROM T_USR WHERE ISUSRGR = 'N' AND DEL = 'N' AND USRGRUID <> " << root
@@ -244,9 +264,10 @@ void checkMoves(Connection* connection, const Ids& ids, UserGroup& group) {
   const Id parent = group.getValueInt(UserGroup::_PARENT_ID);
   Ids line = ids;
   if (moves) line.push_back(parent);
-  if (moves && anyOf({parent}, below(connection, userGroupTree, ids))) throw DatabaseException(ParentBelow);
+  if (moves && anyOf({parent}, below(connection, userGroupTree, ids)))
+    throw DatabaseException(ParentBelow, "The parent is below the group.");
   if (adopts && anyOf(idsOf(group.getUserGroups()), above(connection, userGroupTree, line)))
-    throw DatabaseException(ChildAbove);
+    throw DatabaseException(ChildAbove, "A child group is above the group.");
   if (moves && !UserGroupHelper::stillExist(connection, parent)) throw DatabaseException(UnknownParent);
 }
 
@@ -278,7 +299,7 @@ bool UserGroupHelper::createUserGroup(Connection* connection, UserGroup& group,
     throw DatabaseException(UnknownParent);
   const Id named = group.getValueInt(UserGroup::_ID, 1);
   if (group.getValueString(UserGroup::_NAME).empty() || named < 1 || named > highestNamedId)
-    throw DatabaseException(NotCreated);
+    throw DatabaseException(NotCreated, "Its name is missing, or its id is out of range.");
 
   if (!group.isSet(UserGroup::_ID)) {
     Statement next(connection);

@@ -74,7 +74,7 @@ bool insertAccessGroups(Connection* connection, Uid uid, User& user) {
     ids.push_back(group.getValueInt(data::AccessGroup::_ID));
   Statement members(connection);
   members << "INSERT INTO T_ACSGRUSS (USRUID, ACSGRUID, RGDDT) SELECT " << uid << ", ACSGRUID, "
-          << DateTimeUtil::getCurrentTimeString() << " FROM T_ACSGR WHERE ACSGRUID IN " << ids;
+          << DateTimeUtil::getCurrentTimeString() << " FROM T_ACSGR WHERE DEL = 'N' AND ACSGRUID IN " << ids;
   return members.run();
 }
 
@@ -218,7 +218,7 @@ void requireUserGroup(Connection* connection, const User& user) {
   Statement group(connection);
   group << "SELECT 1 FROM T_USR WHERE ISUSRGR = 'Y' AND DEL = 'N' AND USRUID = "
         << user.getValueInt(User::_USER_GROUP_ID);
-  if (!group.exists()) throw DatabaseException(unknownUserGroup);
+  if (!group.exists()) throw DatabaseException(unknownUserGroup, "There is no such user group.");
 }
 
 }  // namespace

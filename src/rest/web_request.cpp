@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <string_view>
 
 #include "common/logger.h"
 
@@ -42,7 +43,8 @@ std::string decodeUrl(const std::string& text) {
 }
 
 bool belongsToName(char c) {
-  return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '+' || c == '%' || c == '-';
+  return std::isalnum(static_cast<unsigned char>(c)) ||
+         std::string_view("_+%-[]").find(c) != std::string_view::npos;
 }
 
 }  // namespace
@@ -81,7 +83,10 @@ void WebRequest::parseQueryParameters(const std::string& text) {
     from = equals + 1;
     if (name == equals) continue;
     const std::size_t end = std::min(text.find('&', from), text.size());
-    query_[decodeUrl(text.substr(name, equals - name))] = decodeUrl(text.substr(from, end - from));
+    const std::string key = decodeUrl(text.substr(name, equals - name));
+    std::string value = decodeUrl(text.substr(from, end - from));
+    if (key == "id" && query_.count(key)) value = query_[key] + ' ' + value;  // a form names each by itself
+    query_[key] = std::move(value);
     from = end;
   }
 }

@@ -51,7 +51,7 @@ TEST(JsonFile, NullIsTheEmptyText) {
   EXPECT_EQ(parseJson("null"), ptree());
   EXPECT_NO_THROW(parseJson(R"({"users": [null], "user": null, "a": "\"users\"", "b": null})"));
   for (const char* text : {"{null: 1}", "nullnull", "nul", "[1null]", "[null1]", "{\"users\":null}",
-                           "{\"device_groups\" :\n null}", ":null"})
+                           "{\"slave_devices\":null}", "{\"device_groups\" :\n null}", ":null"})
     EXPECT_THROW(parseJson(text), std::runtime_error) << text;
 }
 

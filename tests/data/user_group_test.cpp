@@ -32,9 +32,16 @@ TEST(UserGroup, FormsAndRules) {
 TEST(UserGroup, NoSlipMeansNone) {
   for (const char* json : {R"({"user_groups":["8"]})", R"({"user_groups":{"id":"8"}})",
                            R"({"user_groups":"x"})", R"({"users":[{"user_id":"7"},"8"]})",
-                           R"({"expiry_datetime":"2031-01-01"})", R"({"start_datetime":"tomorrow"})"})
+                           R"({"expiry_datetime":"2031-01-01"})", R"({"start_datetime":"tomorrow"})",
+                           R"({"expiry_datetime":["2031-01-01T00:00:00Z"]})", R"({"inherited":"FALSE"})"})
     EXPECT_THROW(fromJson<UserGroup>(parseJson(json)), std::runtime_error) << json;
   EXPECT_THROW(fromJson<DeviceGroup>(parseJson(R"({"devices":["8"]})")), std::runtime_error);
+  for (const char* channels : {R"("x")", R"([{"slave_devices":"8"}])", R"({"slave_devices":[{"id":"8"}]})"})
+    EXPECT_THROW(fromJson<Device>(parseJson(R"({"rs485":{"channels":)" + std::string(channels) + "}}")),
+                 std::runtime_error)
+        << channels;
+  EXPECT_THROW(fromJson<User>(parseJson(R"({"disabled":"TRUE"})")), std::runtime_error);
+  EXPECT_THROW(fromJson<TimeSegment>(parseJson(R"({"start_time":"18:00"})")), std::runtime_error);
   EXPECT_THROW(fromJson<Holiday>(parseJson(R"({"start_date":"2026-12-25"})")), std::runtime_error);
   const auto emptied =
       fromJson<UserGroup>(parseJson(R"({"user_groups":[],"users":"","expiry_datetime":null})"));

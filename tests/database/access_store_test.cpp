@@ -82,6 +82,7 @@ TEST_F(AccessStoreTest, ALevelComesBackWhole) {
   EXPECT_EQ(createLevel(R"({"name":"x","access_level_items":[{"doors":[{"name":"Front"}]}]})"), 0);
   for (const char* later : {"schedule_id", "door_group_id"})
     EXPECT_EQ(createLevel(R"({"access_level_items":[{")" + std::string(later) + R"(":{"id":"9"}}]})"), 0);
+  EXPECT_EQ(createLevel(R"({"access_level_items":[{"doors":[{"id":"1"}],"schedule_id":"1"}]})"), 0);
   EXPECT_EQ(table("SELECT COUNT(*) FROM T_ACSLVL"), "0");
   ASSERT_EQ(createLevel(frontAndCellar), 1);
   EXPECT_EQ(

@@ -163,6 +163,8 @@ TEST_F(DeviceStoreTest, AnUpdateChangesWhatItNamesOrNothing) {
                                   {{10}, R"("parent_device_id":{"id":20})"},
                                   {{20}, R"("parent_device_id":{"id":30})"},
                                   {{20}, R"("device_group_id":{"id":3})"},
+                                  {{20}, R"("device_group_id":"1")"},
+                                  {{10}, R"("rs485":{"channels":[{"slave_devices":["11"]}]})"},
                                   {{10}, R"("lan":{"ip":"10.0.0.9"},"fingerprint":{"sensitivity":8})"},
                                   {{10, 20}, R"("rs485":{"channels":[{"slave_devices":[{"id":11}]}]})"},
                                   {{10},

@@ -136,6 +136,8 @@ TEST_F(ScheduleStoreTest, WhatNoTerminalCanHoldIsRefused) {
   EXPECT_EQ(schedule(6, 0), -1);
   EXPECT_EQ(schedule(5, 5), -1);
   EXPECT_EQ(schedule(5, 4), 2);
+  EXPECT_EQ(create(R"({"daily_schedules":[{"time_segments":[{"start_time":"","end_time":"1440"}]}]})"), -1)
+      << "terminals would begin at midnight";
 
   // A longer list that is there already stays.
   con->execute("INSERT INTO T_HOLSCH (SCHUID, HOLGRUID) VALUES (2, 1)");

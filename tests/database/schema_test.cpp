@@ -15,7 +15,9 @@ class SchemaTest : public testing::Test {
     auto connection = open(std::to_string(version) + ".db", false);
     EXPECT_TRUE(SchemaMaintainer(connection.get()).create());
     for (const Upgrade& upgrade : upgrades())
-      if (upgrade.version <= version) connection->execute(upgrade.sql);
+      if (upgrade.version <= version &&
+          (upgrade.unless.empty() || !(Statement(connection.get()) << Sql{upgrade.unless}).exists()))
+        connection->execute(upgrade.sql);
     connection->execute("UPDATE T_SYSCFG SET VAL = " + std::to_string(version));
     return connection;
   }
@@ -81,6 +83,43 @@ TEST_F(SchemaTest, ADatabaseMayHaveWhatAnUpgradeBrings) {
     EXPECT_EQ(definitions(*connection), expected) << parts;
     EXPECT_EQ(list(*connection, "SELECT CFGDUE FROM T_DEV"), Texts{parts > 0 ? "5" : "0"});
   }
+}
+
+// The first sites with version 23.
+TEST_F(SchemaTest, ADatabaseMayHaveEarlierIndexes) {
+  const auto connection = make(22);
+  connection->execute(
+      "DROP INDEX IX_TN_USR_024;"
+      "CREATE INDEX IX_USR_NM ON T_USR (DEL, ISUSRGR, NM);"
+      "CREATE INDEX IX_USR_USRID ON T_USR (DEL, ISUSRGR, USRID);"
+      "CREATE INDEX IX_USR_USRGRUID ON T_USR (USRGRUID, DEL, ISUSRGR);"
+      "CREATE INDEX IX_USR_LGNID ON T_USR (LGNID);"
+      "UPDATE T_SYSCFG SET VAL = 23");
+  ASSERT_TRUE(SchemaMaintainer(connection.get()).update());
+  EXPECT_EQ(list(*connection, "SELECT name FROM sqlite_master WHERE name LIKE 'IX_TN_USR%'"),
+            Texts{"IX_TN_USR_026"});
+  EXPECT_EQ(list(*connection, "SELECT 1 FROM sqlite_master WHERE name = 'IX_USR_LSTMOD'"), Texts{"1"});
+}
+
+// Users who were changed at once are sent in steps from then on.
+TEST_F(SchemaTest, TerminalsLackNoMoreUsersThanBefore) {
+  const auto connection = make(30);
+  connection->execute(
+      "WITH RECURSIVE N (I) AS (SELECT 10 UNION ALL SELECT I + 1 FROM N WHERE I < 5000)"
+      "  INSERT INTO T_USR (USRUID, ISUSRGR, LSTMOD)"
+      "  SELECT I, 'N', CASE WHEN I < 2000 THEN 4 WHEN I < 4000 THEN 6 ELSE I - 3990 END FROM N;"
+      "INSERT INTO T_DEV (DEVID, NM, DEVTYPUID) SELECT USRUID, USRUID, 1 FROM T_USR WHERE USRUID BETWEEN 10 "
+      "AND 20;"
+      "INSERT INTO T_LSTSYNSTA (DEVID, USR) SELECT DEVID, DEVID - 10 FROM T_DEV");
+  const auto lacking = [&] {
+    return list(*connection,
+                "SELECT (SELECT COUNT(*) || '/' || IFNULL(SUM(USRUID), 0) FROM T_USR"
+                "         WHERE ISUSRGR = 'N' AND LSTMOD > USR) FROM T_LSTSYNSTA ORDER BY DEVID");
+  };
+  const Texts before = lacking();
+  ASSERT_TRUE(SchemaMaintainer(connection.get()).update());
+  EXPECT_EQ(lacking(), before);
+  EXPECT_EQ(list(*connection, "SELECT LSTMOD FROM T_USR GROUP BY LSTMOD HAVING COUNT(*) > 400"), Texts{});
 }
 
 TEST_F(SchemaTest, FailedUpgradeChangesNothing) {

@@ -186,7 +186,12 @@ TEST_F(UserGroupStoreTest, ListsInAnUpdateReplaceUsersAndChildren) {
   EXPECT_EQ(users(), "1:1:1\n11:100:1\n12:100:1\n13:101:1\n14:102:1\n21:200:1")
       << "a new name concerns no terminal";
   ASSERT_TRUE(update({100}, R"({"users":[{"user_id":"12"},{"user_id":"21"}]})"));
-  EXPECT_EQ(users(), "1:1:1\n11:1:2\n12:100:1\n13:101:1\n14:102:1\n21:100:3");
+  const std::string moved = "1:1:1\n11:1:2\n12:100:1\n13:101:1\n14:102:1\n21:100:3";
+  EXPECT_EQ(users(), moved);
+  for (const char* slip : {R"({"users":[{"id":"201"}]})", R"({"users":[{"user_id":"12"},{"user_id":"99"}]})"})
+    EXPECT_FALSE(update({100}, slip)) << slip;
+  ASSERT_TRUE(update({100}, saved(100, true))) << "the whole tree, with everybody below the group";
+  EXPECT_EQ(users(), moved);
 
   // Gate moves up, so it outlives Night. So does Kitchen, in whatever way Guards is deleted later.
   ASSERT_TRUE(update({100}, R"({"user_groups":[{"id":"102"},{"id":"200"}]})"));

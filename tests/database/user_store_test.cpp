@@ -149,8 +149,11 @@ TEST_F(UserStoreTest, EditsChangeWhatTheyCarryAndRaiseTheVersionOnce) {
   EXPECT_EQ(table("SELECT COUNT(*) FROM T_ACSGRUSS"), "0");
   ASSERT_TRUE(edit({"7"}, "{}"));
   EXPECT_EQ(versionOf("7"), before + 2);
-  ASSERT_TRUE(edit({"7"}, R"({"cards":[{"id":"2"},{"id":"99"},{}]})"));
-  EXPECT_EQ(table("SELECT CRDUID FROM T_USRCRD"), "2") << "nobody has a card that there is not";
+  for (const char* card : {R"({"id":"99"})", R"({"card_id":"222"})"}) {
+    EXPECT_FALSE(edit({"7"}, R"({"cards":[{"id":"2"},)" + std::string(card) + "]}")) << card;
+    EXPECT_EQ(LastError::getInstance()->message(), "There is no such card.");
+  }
+  EXPECT_EQ(table("SELECT CRDUID FROM T_USRCRD ORDER BY CRDUID"), "2\n3");
   EXPECT_THROW(edit({"7"}, R"({"name":"Moe","user_group_id":{"id":"555"}})"), DatabaseException);
   EXPECT_EQ(table("SELECT NM, USRGRUID FROM T_USR WHERE USRID = '7'"), "Lee 1");
   EXPECT_TRUE(edit({"7' OR '1'='1", "1000"}, R"({"name":"x"})"));

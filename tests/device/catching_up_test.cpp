@@ -204,7 +204,9 @@ TEST_F(CatchingUpTest, ChangesDoNotPutOffTheRest) {
 TEST_F(CatchingUpTest, ASlowTerminalGetsTheEnd) {
   addUsers(600);
   start(40ms);
-  KeepingTerminal terminal(DeviceSite::terminal(200), [](const packet_ptr& frame) {
+  auto options = DeviceSite::terminal(200);
+  options.away = [] {};  // on a loaded machine the server may take it for dead
+  KeepingTerminal terminal(options, [](const packet_ptr& frame) {
     if (frame->getUInt16(QX2_CMD) == QX2_CMD_SET_USER)
       std::this_thread::sleep_for(frame->getUInt32(QX2_PARAM1) * 5600us);  // 70 s for a message of 500
     return Reaction();

@@ -261,6 +261,9 @@ TEST_F(SettingsTest, AMasterThatTellsOtherSlavesIsToldTheSitesOnce) {
     settle();
     EXPECT_TRUE(waitDue(0));
     EXPECT_TRUE(index != 2 || master.heardNothing(QX2_CMD_SET_CONFIG)) << "some tell only those that answer";
+    EXPECT_THAT(ask(TASK_GET_CONFIG, R"({"Device": {"id": 200}})"),
+                HasSubstr(R"("slave_devices":[{"id":"201"}])"))
+        << "who is missing from the form that comes back is deleted";
     master.close();
     ASSERT_TRUE(waitFor("SELECT MAX(STA) FROM T_DEV", 0));
   }

@@ -10,7 +10,7 @@ using quorvex::parseJson;
 TEST(WebRequest, ReadsTheQueryString) {
   const std::pair<const char*, std::map<std::string, std::string>> cases[] = {
       {"limit=10&offset=0&query=J%C3%B6rg+K", {{"limit", "10"}, {"offset", "0"}, {"query", "J\xC3\xB6rg K"}}},
-      {"a=1&a=2", {{"a", "2"}}},
+      {"a=1&a=2&id=1&id=2+3", {{"a", "2"}, {"id", "1 2 3"}}},
       {"a=&b=2", {{"a", ""}, {"b", "2"}}},
       {"=5", {}},
       {"alone&a.b=1&q=a=b", {{"b", "1"}, {"q", "a=b"}}},

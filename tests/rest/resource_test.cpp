@@ -165,6 +165,9 @@ TEST_F(Resources, TurnFailuresIntoCodes) {
         << how;
     EXPECT_FALSE(request.task->sync()) << "its answer would hide the failure";
   }
+  testing::internal::CaptureStderr();
+  send("POST /api/people", R"({"User": {"email": "nowhere"}})");
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr(R"(refused "email")"));
 }
 
 TEST_F(Resources, ReadBodies) {

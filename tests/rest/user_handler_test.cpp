@@ -157,6 +157,8 @@ TEST_F(Users, AreDeleted) {
       {"DELETE /api/users?id=", "", "30"},
       {"DELETE /api/users?id=*&query=nobody", "", "30"},
       {"DELETE /api/users?id=*&group_id=0", "", "30"},
+      {"DELETE /api/users?query=nobody", "", "30"},
+      {"DELETE /api/users?id[]=5&id[]=6", "", "30"},
       {"DELETE /api/users?id=5+55", "", "201"},
       {"DELETE /api/users?id=1", "", "0 119"},
       {"DELETE /api/users/5", "", "0 119"},

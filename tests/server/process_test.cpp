@@ -144,11 +144,12 @@ TEST(Process, EnciphersTheDatabaseUnderAKeyOfItsOwn) {
 }
 
 TEST(Site, ServesItsPages) {
-  for (const char* const certificate : {": >quorvex_cert.crt",  // as a power cut may leave it
-                                                                // One to which Chromium doesn't speak.
-                                        "openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=old -addext "
-                                        "keyUsage=critical,keyCertSign,cRLSign "
-                                        "-keyout quorvex_cert.key -out quorvex_cert.crt 2>/dev/null"}) {
+  for (const char* const certificate :
+       {": >quorvex_cert.crt",  // as a power cut may leave it
+                                // One to which Chromium doesn't speak.
+        "openssl req -x509 -newkey rsa:2048 -nodes -subj /C=KR/CN=10.1.2.3/O=old -addext "
+        "keyUsage=critical,keyCertSign,cRLSign "
+        "-keyout quorvex_cert.key -out quorvex_cert.crt 2>/dev/null"}) {
     RunningServer server;
     const std::string folder = "cd '" + server.path("nginx/conf") + "' && ";
     ASSERT_EQ(std::system((folder + certificate).c_str()), 0);
@@ -162,6 +163,9 @@ TEST(Site, ServesItsPages) {
     const std::string verify =
         "openssl verify -purpose sslserver -CAfile quorvex_cert.crt quorvex_cert.crt >/dev/null";
     EXPECT_EQ(std::system((folder + verify).c_str()), 0) << certificate;
+    const std::string names =
+        "openssl x509 -in quorvex_cert.crt -noout -ext subjectAltName | grep -q 10.1.2.3";
+    EXPECT_EQ(std::system((folder + names).c_str()) == 0, certificate[0] == 'o') << "the address stays";
   }
 }
 

@@ -303,6 +303,21 @@ int storeConfiguration(ptree found) {
   return 0;
 }
 
+// Some masters tell only those slaves that answer. A form brings back what it was shown, and who is missing
+// from its list is deleted.
+void addSilentSlaves(ptree& device) {
+  const auto channels = device.get_child_optional("rs485.channels");
+  if (!channels || channels->empty()) return;
+  std::set<std::uint32_t> told;
+  for (const auto& [name, channel] : *channels)
+    if (const auto slaves = channel.get_child_optional("slave_devices"))
+      for (const auto& [key, slave] : *slaves) told.insert(idOf(slave));
+  ptree& first = channels->front().second;
+  if (!first.get_child_optional("slave_devices")) first.put_child("slave_devices", ptree());
+  for (const std::uint32_t id : DeviceHelper::getSlaveDeviceIds(connection(), idOf(device)))
+    if (!told.count(id)) first.get_child("slave_devices").push_back({"", ptree()})->second.put("id", id);
+}
+
 }  // namespace
 
 std::uint16_t DevicePacketHandler::questionAfter(const DeviceRequest& request,
@@ -333,6 +348,7 @@ int DevicePacketHandler::handlePacket(DeviceRequest& request, const packet_ptr& 
   if (search) return addDiscovered(request, found);
   if (command == QX2_CMD_GET_DOOR_STATUS) return addDoorStatus(request, found);
   if (task == TASK_UPDATE_DEVICE) return storeConfiguration(found);
+  if (task == TASK_GET_CONFIG) addSilentSlaves(found.get_child("Device"));
   if (task == TASK_GET_DEVICE_USERS) return addPageOfUsers(request, found.get_child("UserCollection"));
   if (task == TASK_IMPORT_USERS_FROM_DEVICE)
     return importUsers(request, found.get_child("UserCollection.rows"));
