@@ -399,6 +399,7 @@ DueRows withoutVersion(const std::vector<std::string>& ids) {
 void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, std::uint32_t version,
                const DeviceTask& task, DeviceRequest& request) {
   constexpr SyncKind kind = SyncKind::Users;
+  const auto begin = std::chrono::steady_clock::now();
   const Taken from{0, plan.from};
   Sender sender(kind, devicesOf(terminals), request);
   sender.replaced = SyncHelper::getReplacedUsers(connection(), {0, plan.taken});
@@ -432,6 +433,7 @@ void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, std::uint3
   sender.update({due.begin(), alone}, 1, true);
   sender.update({alone, due.end()}, ROWS_IN_A_FRAME, true);
   sender.remove(withoutVersion(sender.update(withoutVersion(plan.again), 1, false)), 1, false);
+  if (unfinished) task.late.sentStep(devicesOf(terminals), std::chrono::steady_clock::now() - begin);
   setGoals(kind, plan, terminals, unfinished ? due.back().version : version, task, request);
 }
 
