@@ -348,9 +348,9 @@ SyncHelper::DueRows SyncHelper::getNewestUsers(Connection* connection, std::size
 std::map<std::string, std::uint32_t> SyncHelper::getReplacedUsers(Connection* connection,
                                                                   const Taken& taken) {
   Statement rows(connection);
-  rows << "SELECT DELUSRID, MIN(LSTMOD) FROM T_USR WHERE DEL = 'Y' AND "
+  rows << "SELECT DELUSRID, MIN(LSTMOD) FROM T_USR D WHERE DEL = 'Y' AND "
        << above(connection, SyncKind::Users, taken.version)
-       << " AND DELUSRID IN (SELECT USRID FROM T_USR WHERE USRID IS NOT NULL) GROUP BY DELUSRID";
+       << " AND EXISTS (SELECT 1 FROM T_USR WHERE USRID = D.DELUSRID) GROUP BY DELUSRID";
   std::map<std::string, std::uint32_t> replaced;
   for (const Due& row : dueRows(rows)) replaced[row.id] = row.version;
   return replaced;

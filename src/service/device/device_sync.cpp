@@ -401,6 +401,7 @@ DueRows withoutVersion(const std::vector<std::string>& ids) {
 void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, std::uint32_t version,
                const DeviceTask& task, DeviceRequest& request) {
   constexpr SyncKind kind = SyncKind::Users;
+  const auto begin = std::chrono::steady_clock::now();
   const Taken from{0, plan.from};
   Sender sender(kind, devicesOf(terminals), request);
   sender.replaced = SyncHelper::getReplacedUsers(connection(), {0, plan.taken});
@@ -431,11 +432,11 @@ void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, std::uint3
                   plan.alone > 0 ? 1 : ROWS_IN_A_FRAME, false);
     if (change) return;
   }
-  if (task.command.task == TASK_SYNC_ALL && due.size() > ROWS_IN_A_FRAME)
-    for (const Taken& taken : terminals) task.late.fills(taken.device);
   sender.update({due.begin(), alone}, 1, true);
   sender.update({alone, due.end()}, ROWS_IN_A_FRAME, true);
   sender.remove(withoutVersion(sender.update(withoutVersion(plan.again), 1, false)), 1, false);
+  if (task.command.task == TASK_SYNC_ALL && due.size() > ROWS_IN_A_FRAME)
+    task.late.sentStep(devicesOf(terminals), std::chrono::steady_clock::now() - begin);
   setGoals(kind, plan, terminals, unfinished ? due.back().version : version, task, request);
 }
 

@@ -30,11 +30,6 @@ void LateTerminals::returned(std::uint32_t device) {
   if (terminal.silent) terminal.until = terminal.again = Clock::now();
 }
 
-void LateTerminals::fills(std::uint32_t device) {
-  const std::lock_guard<std::mutex> lock(mutex_);
-  terminals_[device].filled = true;
-}
-
 bool LateTerminals::isFilled(std::uint32_t device) const {
   const std::lock_guard<std::mutex> lock(mutex_);
   const auto terminal = terminals_.find(device);
@@ -88,6 +83,22 @@ void LateTerminals::sent(SyncKind kind, const Taken& taken, const Plan& plan, st
   // Meanwhile it may have refused what these rows follow.
   if (std::max(taken.version, known.sent) >= plan.from)
     known.sent = std::max(known.sent, std::optional(upTo));
+}
+
+void LateTerminals::sentStep(const std::vector<std::uint32_t>& devices, Clock::duration building) {
+  const std::lock_guard<std::mutex> lock(mutex_);
+  for (const std::uint32_t device : devices) terminals_[device].filled = true;
+  stepBuilt_ = Clock::now();
+  stepBuilding_ = building;
+}
+
+// With the lock held. To build a step takes as long as to send it to dozens of terminals. So whoever has
+// taken one waits for the others, to share the next with them: the longer the more they are, and hardly for a
+// few slow ones.
+LateTerminals::Clock::time_point LateTerminals::nextStep() const {
+  const auto others = std::count_if(terminals_.begin(), terminals_.end(),
+                                    [](const auto& each) { return each.second.filled; });
+  return stepBuilt_ + stepBuilding_ * others / 10;
 }
 
 // What each has answered
@@ -203,7 +214,11 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
     return after(std::min<Clock::duration>((1 << std::min(terminal.busy - 1, 5)) * minute_ / 20, minute_));
   if (divided) return after({});
   if (leaver.unfinished) {
-    if (tookSome || refused.empty()) return after({});
+    if (tookSome || refused.empty()) {
+      after({});
+      terminal.wantsStep = true;
+      return {std::chrono::ceil<std::chrono::milliseconds>(std::max(nextStep() - now, Clock::duration()))};
+    }
     after(terminal.again - now);  // it is full
   } else if (answer.lacks && !refusesAny) {
     // Mostly that was on its way meanwhile. But nothing is sent for ever, and no change puts off the rest.
@@ -220,8 +235,10 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
 
 bool LateTerminals::anyDue() const {
   const std::lock_guard<std::mutex> lock(mutex_);
+  const auto now = Clock::now();
+  const bool steps = nextStep() <= now;
   return std::any_of(terminals_.begin(), terminals_.end(),
-                     [now = Clock::now()](const auto& each) { return each.second.isDue(now); });
+                     [&](const auto& each) { return each.second.isDue(now, steps); });
 }
 
 void LateTerminals::bringUpToDate() {
@@ -232,18 +249,23 @@ void LateTerminals::bringUpToDate() {
 }
 
 void LateTerminals::bringUpToDate(std::uint32_t device) {
-  noticed(device);
+  {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    terminals_[device].late = true;
+    terminals_[device].wantsStep = false;  // it may lack something new besides
+  }
   bringUpToDate();
 }
 
 std::vector<std::uint32_t> LateTerminals::takeDue(const std::set<std::uint32_t>& busy) {
   const std::lock_guard<std::mutex> lock(mutex_);
   const auto now = Clock::now();
+  const bool steps = nextStep() <= now;
   std::vector<std::uint32_t> due;
   for (auto& [device, terminal] : terminals_) {
-    if (!terminal.isDue(now) || busy.count(device) > 0) continue;
+    if (!terminal.isDue(now, steps) || busy.count(device) > 0) continue;
     terminal.retries = terminal.again != Clock::time_point() && terminal.again <= now;
-    terminal.late = false;
+    terminal.late = terminal.wantsStep = false;
     due.push_back(device);
   }
   return due;

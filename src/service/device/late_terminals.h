@@ -25,8 +25,7 @@ class LateTerminals {
 
   void noticed(std::uint32_t device);
   void returned(std::uint32_t device);  // it has a new link
-  // It has much to do before it comes to anything else. Nobody need wait for that.
-  void fills(std::uint32_t device);
+  // It has many users to take before it comes to anything else. Nobody need wait for that.
   bool isFilled(std::uint32_t device) const;
   // It was emptied, or somebody wants it synchronised: nothing that it refused before counts.
   void startsAnew(std::uint32_t device);
@@ -43,6 +42,8 @@ class LateTerminals {
   Plan planFor(SyncKind kind, const quorvex::database::Taken& taken);
   // All rows between the plan's version and this one are on their way.
   void sent(SyncKind kind, const quorvex::database::Taken& taken, const Plan& plan, std::uint32_t upTo);
+  // These terminals are sent many users, which took so long to build.
+  void sentStep(const std::vector<std::uint32_t>& devices, std::chrono::steady_clock::duration building);
 
   // A terminal has answered all that a request had for it.
   struct Answer {
@@ -61,7 +62,7 @@ class LateTerminals {
   // Has those that are due sent what they lack, by one task for all of them, which they share with those that
   // come until its turn.
   void bringUpToDate();
-  void bringUpToDate(std::uint32_t device);  // the same once it is noticed
+  void bringUpToDate(std::uint32_t device);  // the same once it is noticed, perhaps after an absence
   void taskBegins() { asked_ = false; }      // whoever comes later needs another one
   // But for those that are busy, they are late no more, until somebody says so again.
   std::vector<std::uint32_t> takeDue(const std::set<std::uint32_t>& busy);
@@ -79,6 +80,7 @@ class LateTerminals {
   struct Terminal {
     bool late = false;
     Clock::time_point until{};  // it is left alone
+    bool wantsStep = false;     // has taken them, and lacks more
     int busy = 0;               // how often it has said so
     int rounds = 0;             // in which it has taken all that it was sent, and lacked something still
     std::map<SyncKind, Kind> kinds;
@@ -86,11 +88,12 @@ class LateTerminals {
     Clock::duration pause{};
     bool retries = false;  // that is on its way
     bool silent = false;   // it does not refuse, but has not answered
-    bool filled = false;
-    int code = 0;  // with which it refuses
+    bool filled = false;   // is being sent many users
+    int code = 0;          // with which it refuses
 
-    bool isDue(Clock::time_point now) const {
-      return (late && until <= now) || (again != Clock::time_point() && again <= now);
+    bool isDue(Clock::time_point now, bool steps) const {
+      return (late && until <= now && (steps || !wantsStep)) ||
+             (again != Clock::time_point() && again <= now);
     }
   };
 
@@ -99,9 +102,12 @@ class LateTerminals {
                      std::vector<std::string>& refused);
   static void take(const DeviceRequest::PacketCode& frame, Terminal& terminal,
                    std::vector<std::string>& refused);
+  Clock::time_point nextStep() const;
 
   const std::chrono::milliseconds minute_;
   std::atomic<bool> asked_{false};  // a task is under way to them
   mutable std::mutex mutex_;        // guards terminals_
   std::map<std::uint32_t, Terminal> terminals_;
+  Clock::time_point stepBuilt_{};  // the last one
+  Clock::duration stepBuilding_{};
 };
