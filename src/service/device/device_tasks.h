@@ -65,7 +65,7 @@ const quorvex::ptree* doorRows(const quorvex::ptree& parameter);
 void pushForAll(std::uint16_t command, std::uint32_t device, DeviceRequest& request,
                 CargoPtr cargo = nullptr);
 
-// device_task_handler.cpp: a frame to the task's "Device", to each of its devices, or for each of its doors
+// device_tasks.cpp: a frame to the task's "Device", to each of its devices, or for each of its doors
 DeviceRequestPtr toDevice(const DeviceTask& task);
 DeviceRequestPtr toDevices(const DeviceTask& task);
 DeviceRequestPtr toDoors(const DeviceTask& task);
