@@ -1,6 +1,9 @@
 #include "service/server.h"
 
+#include <filesystem>
+
 #include "common/configuration.h"
+#include "common/file.h"
 #include "common/logger.h"
 #include "database/connection_manager.h"
 #include "database/log_helper.h"
@@ -12,13 +15,37 @@
 #include "service/web/fastcgi_service.h"
 #include "service/web/websocket_service.h"
 
+namespace {
+
+// The engine opens no database on a disk that is full to the last byte, whoever has filled it. This file
+// keeps room for a start there: doors and sirens must not wait for somebody who clears up.
+class Reserve {
+ public:
+  explicit Reserve(const std::string& database) : database_(database), file_(database + ".reserve") {
+    std::error_code there;  // what keeps it from going is named when the database does not open
+    std::filesystem::remove(file_, there);
+  }
+  void renew() const try {
+    if (quorvex::hasRoom(database_)) quorvex::writeFile(file_, std::string(2'000'000, '\0'));
+  } catch (const std::exception& e) {
+    log(Warning, "SYS") << e.what();
+  }
+
+ private:
+  const std::string database_, file_;
+};
+
+}  // namespace
+
 void server::start() {
   log(Info, "SYS") << "start quorvex server";
   try {
     const auto& settings = quorvex::Configuration::instance();
+    const Reserve reserve(settings.databaseConnectionString());
     quorvex::database::ConnectionManager::get()->init(settings.databaseType(),
                                                       settings.databaseConnectionString(), prepareDatabase());
     quorvex::database::LogHelper::completeArchive(quorvex::database::connection());
+    reserve.renew();
     add(std::make_shared<QuorvexService>());
     add(std::make_shared<DeviceService>());
     add(std::make_shared<WebsocketService>());

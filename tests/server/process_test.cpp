@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/file.h>
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include <boost/asio/io_context.hpp>
@@ -56,6 +57,21 @@ TEST(Process, RunsInItsOwnFolderAndMakesWhatItLacks) {
       ContainsRegex("(^|\n)[0-9][0-9]/[0-9][0-9]/[0-9][0-9] [0-9][0-9]:[0-9][0-9]:[0-9][0-9]\\.[0-9]+ "
                     "I <SYS> start quorvex server\n"));
   EXPECT_THAT(server.log(), HasSubstr("I <SYS> stop quorvex server\n"));
+}
+
+TEST(Process, StartsOnAFullDisk) {
+  RunningServer server;
+  const std::string disk = server.path("db");
+  fs::create_directory(disk);
+  ASSERT_EQ(mount("none", disk.c_str(), "tmpfs", 0, "size=60m"), 0);
+  for (const char* file : {"before", "after"}) {
+    server.start();
+    EXPECT_NO_THROW(server.waitForLog("fastcgi service is started")) << file;
+    server.stop();
+    std::ofstream ballast(disk + "/" + file);
+    while (ballast << 'x' << std::string(4095, 'x') << std::flush) continue;
+  }
+  umount(disk.c_str());
 }
 
 TEST(Process, TellsTheLauncherThatItCannotStart) {

@@ -6,6 +6,7 @@
 #include <future>
 
 #include "behind_nginx.h"
+#include "common/file.h"
 #include "database/connection.h"
 #include "support/fastcgi_client.h"
 
@@ -33,6 +34,15 @@ TEST_F(BehindNginx, LetsTheOperatorInAndOut) {
   EXPECT_EQ(server.log().find(password), std::string::npos);
   server.waitForLog("POST:/api/login is refused with 101: ");
   server.waitForLog("a log-in from 127.0.0.1 is refused");
+}
+
+TEST(Nginx, StartsWithADamagedCertificate) {
+  RunningServer server;
+  const std::string damaged(1000, '\0');
+  for (const char* file : {"nginx/conf/quorvex_cert.key", "nginx/conf/quorvex_cert.crt"})
+    quorvex::writeFile(server.path(file), damaged);
+  EXPECT_NO_THROW(server.startNginx());
+  EXPECT_EQ(server.read("nginx/conf/quorvex_cert.key.bad"), damaged);
 }
 
 TEST_F(BehindNginx, StoresLargeBodiesForOperatorsAlone) {

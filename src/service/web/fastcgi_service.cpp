@@ -1,6 +1,7 @@
 #include "service/web/fastcgi_service.h"
 
 #include <netinet/in.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <sys/time.h>
 #include <unistd.h>
@@ -191,6 +192,13 @@ bool isLarge(const FCGX_Request& channel) {
   return std::atol(parameterOf(channel, "CONTENT_LENGTH").c_str()) > large;
 }
 
+// Somebody who loads a page again and again leaves a question behind each time. Work on all of them would
+// hold up everybody else, and each keeps a file open until its turn.
+bool isForNobody(const FCGX_Request& channel) {
+  pollfd browser{channel.ipcFd, POLLRDHUP, 0};
+  return parameterOf(channel, "REQUEST_METHOD") == "GET" && poll(&browser, 1, 0) > 0;
+}
+
 // Finds the session of the request, or begins one for a log-in. False when the request may not go on.
 bool findSession(WebRequest& request) {
   request.session = WebSessionManager::get()->getSession(request.sessionId);
@@ -330,7 +338,9 @@ void FastcgiService::acceptTask(int thread) {
       if (opensOrLocks(channel->fcgi))
         handleWebRequest(*channel);
       else
-        (isLarge(channel->fcgi) ? large_ : serving_).post([this, channel] { handleWebRequest(*channel); });
+        (isLarge(channel->fcgi) ? large_ : serving_).post([this, channel] {
+          isForNobody(channel->fcgi) ? closeChannel(*channel) : handleWebRequest(*channel);
+        });
       continue;
     }
     closeChannel(*channel);
