@@ -212,6 +212,18 @@ TEST_F(CatchingUpTest, UsersAreOwedWhereTheServerSendsNoneByItself) {
   settings.setUserSyncMethod(1);
 }
 
+TEST_F(CatchingUpTest, WhoIsNotAcceptedYetRefusesNothing) {
+  start(10ms);
+  sql("ALTER TABLE T_DEV RENAME TO ELSEWHERE");
+  KeepingTerminal terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(
+      within(30s, [&] { return ask(TASK_GET_WAITING_DEVICES, "{}").find("200") != std::string::npos; }));
+  std::this_thread::sleep_for(100ms);
+  sql("ALTER TABLE ELSEWHERE RENAME TO T_DEV");
+  EXPECT_EQ(ask(TASK_SYNC_ALL, clean(200)).substr(0, 2), "1:");
+  EXPECT_TRUE(inTime([&] { return status(200) == 1; }));
+}
+
 TEST_F(CatchingUpTest, ChangesSendATerminalThatIsBeingFilledNothingTwice) {
   addUsers(20000);
   start();

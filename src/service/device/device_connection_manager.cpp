@@ -135,7 +135,10 @@ void DeviceConnectionManager::sendRequest(DeviceRequest& request) {
 
 void DeviceConnectionManager::send(DeviceRequest& request, const packet_ptr& frame) {
   const DeviceSession session = findSession(frame->getUInt32(QX2_DEVICE));
-  if (!session.link) return request.refused(frame, NotConnected);
+  // Who is about to be accepted is sent all that he lacks right after that. Until then he refuses nothing.
+  const bool early =
+      request.records == Records::Sent && session.link && session.link->status() == DeviceConnection::Waiting;
+  if (!session.link || early) return request.refused(frame, NotConnected);
   const SendingPtr sending = request.sendingOver(frame, session.link);
   if (!session.link->send(frame, sending))
     request.refused(frame, session.link->status() == DeviceConnection::Closed ? NotConnected : NotAccepted);
