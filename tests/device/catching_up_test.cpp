@@ -212,6 +212,19 @@ TEST_F(CatchingUpTest, UsersAreOwedWhereTheServerSendsNoneByItself) {
   settings.setUserSyncMethod(1);
 }
 
+TEST_F(CatchingUpTest, AGroupIsRefusedThoughItsMembersAreTaken) {
+  auto& settings = quorvex::Configuration::instance();
+  settings.setUserSyncMethod(0);
+  start(10ms);
+  KeepingTerminal terminal(DeviceSite::terminal(200), [](const packet_ptr& frame) {
+    return frame->getUInt16(QX2_CMD) == QX2_CMD_SET_ACCESS_GROUP ? Reaction{REFUSED, false} : Reaction();
+  });
+  ASSERT_TRUE(waitStatus(200, 2));
+  const char* const one = R"({"DeviceCollection": {"rows": [{"id": 200}]}})";
+  EXPECT_EQ(ask(TASK_SYNC_ALL, one).substr(0, 2), "1:");
+  settings.setUserSyncMethod(1);
+}
+
 TEST_F(CatchingUpTest, WhoIsNotAcceptedYetRefusesNothing) {
   start(10ms);
   sql("ALTER TABLE T_DEV RENAME TO ELSEWHERE");

@@ -103,14 +103,16 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
   const auto now = Clock::now();
   bool away = false, busy = false, divided = false, tookSome = false;
   std::vector<std::string> refused;
-  for (const auto& frame : leaver.frames) {
-    if (!frame.cargo) continue;
-    take(frame, terminal, refused);
-    away |= frame.code == NotConnected;
-    busy |= frame.code == Busy;
-    divided |= frame.code != 0 && frame.cargo->ids.size() > 1;
-    tookSome |= frame.code == 0 && frame.cargo->what == Cargo::Rows;
-  }
+  // Refusals last: who takes the members of a group, but not the group, refuses it.
+  for (const bool good : {true, false})
+    for (const auto& frame : leaver.frames) {
+      if (!frame.cargo || (frame.code == 0) != good) continue;
+      take(frame, terminal, refused);
+      away |= frame.code == NotConnected;
+      busy |= frame.code == Busy;
+      divided |= !good && frame.cargo->ids.size() > 1;
+      tookSome |= good && frame.cargo->what == Cargo::Rows;
+    }
   bool refusesAny = false;
   for (auto& [name, kind] : terminal.kinds) {
     refusesAny |= !kind.refused.empty();
