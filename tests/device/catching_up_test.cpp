@@ -3,6 +3,8 @@
 #include "common/configuration.h"
 #include "device/device_site.h"
 #include "device/keeping_terminal.h"
+#include "service/device/late_terminals.h"
+#include "service/device/record_kinds.h"
 #include "service/protocol/device_packet_builder.h"
 
 // Terminals that refuse, are silent or slow, and what others notice of it. Where the time of terminals runs
@@ -133,6 +135,19 @@ TEST_F(CatchingUpTest, WhoIsRefusedIsTriedAgain) {
   terminal.set(nullptr);
   EXPECT_TRUE(inTime([&] { return status(200) == 1; }));
   EXPECT_EQ(terminal.users(), 61u);
+}
+
+// While something is being made for a terminal, it may refuse what that follows.
+TEST_F(CatchingUpTest, WhatFollowsRefusedRecordsDoesNotPassThem) {
+  LateTerminals late(1min);
+  const quorvex::database::Taken none{200};
+  late.sent(SyncKind::Users, none, late.planFor(SyncKind::Users, none), 1);
+  const LateTerminals::Plan plan = late.planFor(SyncKind::Users, none);
+  EXPECT_EQ(plan.from, 1u);
+  const auto cargo = std::make_shared<Cargo>(Cargo{SyncKind::Users, Cargo::Rows, {"1001", "1002"}, 1, 1});
+  late.left({200, {{200, QX2_CMD_SET_USER, 1014, cargo}}, {}, false}, {true, true});
+  late.sent(SyncKind::Users, none, plan, 2);
+  EXPECT_EQ(late.planFor(SyncKind::Users, none).from, std::nullopt);
 }
 
 TEST_F(CatchingUpTest, ASlowTerminalGetsTheEnd) {

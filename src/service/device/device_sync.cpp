@@ -311,7 +311,7 @@ void setGoals(SyncKind kind, const Plan& plan, const std::vector<Taken>& termina
               const DeviceTask& task, DeviceRequest& request) {
   for (const Taken& taken : terminals) {
     if (request.isLost(taken.device)) continue;  // and so has not been sent everything
-    task.late.sent(kind, taken, version);
+    task.late.sent(kind, taken, plan, version);
     request.addGoal({kind, {taken.device, plan.from, taken.losses}, version});
   }
 }

@@ -62,13 +62,14 @@ LateTerminals::Plan LateTerminals::planFor(SyncKind kind, const Taken& taken) {
   return plan;
 }
 
-void LateTerminals::sent(SyncKind kind, const Taken& taken, std::uint32_t upTo) {
+void LateTerminals::sent(SyncKind kind, const Taken& taken, const Plan& plan, std::uint32_t upTo) {
   const std::lock_guard<std::mutex> lock(mutex_);
   Kind& known = terminals_[taken.device].kinds[kind];
   if (known.losses != taken.losses) known = {};
   known.losses = taken.losses;
-  known.deleteAll = false;
-  known.sent = std::max(known.sent, std::optional(upTo));
+  // Meanwhile it may have refused what these rows follow.
+  if (std::max(taken.version, known.sent) >= plan.from)
+    known.sent = std::max(known.sent, std::optional(upTo));
 }
 
 // What each has answered

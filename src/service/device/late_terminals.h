@@ -38,7 +38,7 @@ class LateTerminals {
   };
   Plan planFor(SyncKind kind, const quorvex::database::Taken& taken);
   // All rows between the plan's version and this one are on their way.
-  void sent(SyncKind kind, const quorvex::database::Taken& taken, std::uint32_t upTo);
+  void sent(SyncKind kind, const quorvex::database::Taken& taken, const Plan& plan, std::uint32_t upTo);
 
   // A terminal has answered all that a request had for it.
   struct Answer {
