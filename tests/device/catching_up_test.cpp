@@ -150,6 +150,15 @@ TEST_F(CatchingUpTest, WhatFollowsRefusedRecordsDoesNotPassThem) {
   EXPECT_EQ(late.planFor(SyncKind::Users, none).from, std::nullopt);
 }
 
+TEST_F(CatchingUpTest, ChangesDoNotPutOffTheRest) {
+  LateTerminals late(1min);
+  const DeviceRequest::Leaver leaver{200, {}, {}, false};
+  for (int i = 0; i < 10; ++i) late.left(leaver, {true, true});
+  EXPECT_TRUE(late.anyDue());
+  for (int i = 0; i < 10; ++i) late.left(leaver, {true, true, true});
+  EXPECT_FALSE(late.anyDue()) << "it has been sent everything, and nothing is sent for ever";
+}
+
 TEST_F(CatchingUpTest, ASlowTerminalGetsTheEnd) {
   addUsers(600);
   start(40ms);

@@ -156,7 +156,8 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
     if (tookSome || refused.empty()) return after({});
     after(terminal.again - now);  // it is full
   } else if (answer.lacks && !refusesAny) {
-    // Mostly that was on its way meanwhile. But nothing is sent for ever.
+    // Mostly that was on its way meanwhile. But nothing is sent for ever, and no change puts off the rest.
+    if (!answer.sentAll) return after(std::max(Clock::duration(), terminal.until - now));
     return after(++terminal.rounds < 5 ? Clock::duration() : minute_);
   }
   terminal.rounds = 0;

@@ -42,8 +42,9 @@ class LateTerminals {
 
   // A terminal has answered all that a request had for it.
   struct Answer {
-    bool lacks = false;  // something, as the database says
-    bool noted = true;   // the database knows what it has taken
+    bool lacks = false;    // something, as the database says
+    bool noted = true;     // the database knows what it has taken
+    bool sentAll = false;  // that it lacked, of all kinds
   };
   struct Next {
     std::optional<std::chrono::milliseconds> wait;  // until it is sent more; none: it has all, or refuses it

@@ -71,11 +71,12 @@ void SyncProgress::left(DeviceRequest& request, const std::vector<DeviceRequest:
     noted = false;
   }
   if (!noted) log(Info, "SYS") << "will be sent again: " << request.str();
+  const bool sentAll = request.task()->command() == TASK_SYNC_ALL;
   for (const auto& leaver : leavers) {
     if (request.records == Records::Taken) late.startsAnew(leaver.device);
     const bool lacks = std::binary_search(lacking.begin(), lacking.end(), leaver.device);
-    const LateTerminals::Next next = late.left(leaver, {lacks, noted});
-    if (noted && !next.wait && next.code == 0 && request.task()->command() == TASK_SYNC_ALL &&
+    const LateTerminals::Next next = late.left(leaver, {lacks, noted, sentAll});
+    if (noted && !next.wait && next.code == 0 && sentAll &&
         DeviceHelper::needToSyncDevice(connection(), leaver.device) &&
         !DeviceHelper::setUpdateCount(connection(), leaver.device, 1))
       log(Info, "SYS") << "counts as never synchronised: " << leaver.device;  // until the next time
