@@ -150,6 +150,17 @@ TEST_F(CatchingUpTest, WhatFollowsRefusedRecordsDoesNotPassThem) {
   EXPECT_EQ(late.planFor(SyncKind::Users, none).from, std::nullopt);
 }
 
+TEST_F(CatchingUpTest, WhoWasTooBusyToBeEmptiedIsEmptiedLaterWhateverIsAskedMeanwhile) {
+  LateTerminals late(1min);
+  const quorvex::database::Taken emptied{200, {}, 1};
+  late.sent(SyncKind::Users, emptied, {}, 1);
+  late.startsAnew(200);
+  const auto cargo = std::make_shared<Cargo>(Cargo{SyncKind::Users, Cargo::DeleteAll, {}});
+  late.left({200, {{200, QX2_CMD_DEL_USER, Busy, cargo}}, {{SyncKind::Users, emptied, 1}}, false},
+            {true, true});
+  EXPECT_TRUE(late.planFor(SyncKind::Users, emptied).deleteAll);
+}
+
 TEST_F(CatchingUpTest, ChangesDoNotPutOffTheRest) {
   LateTerminals late(1min);
   const DeviceRequest::Leaver leaver{200, {}, {}, false};

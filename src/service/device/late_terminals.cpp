@@ -104,6 +104,8 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
   const auto now = Clock::now();
   bool away = false, busy = false, divided = false, tookSome = false;
   std::vector<std::string> refused;
+  // What is known of it may have been forgotten while this was on its way.
+  for (const auto& goal : leaver.goals) terminal.kinds.try_emplace(goal.kind, Kind{goal.before.losses});
   // Refusals last: who takes the members of a group, but not the group, refuses it.
   for (const bool good : {true, false})
     for (const auto& frame : leaver.frames) {

@@ -66,9 +66,9 @@ class LateTerminals {
   struct Kind {
     unsigned losses = 0;  // of the terminal: after another one nothing of this counts
     bool deleteAll = false;
-    std::optional<std::uint32_t> sent;
+    std::optional<std::uint32_t> sent{};
     std::uint32_t alone = 0;
-    std::vector<std::string> refused;  // alone; who has waited for longest comes first
+    std::vector<std::string> refused{};  // alone; who has waited for longest comes first
   };
   struct Terminal {
     bool late = false;
