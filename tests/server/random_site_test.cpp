@@ -1,9 +1,12 @@
-// Two operators change everything while terminals refuse, stall, answer late and come back. In the end each
-// terminal holds what the site has.
+// Two operators change everything while terminals refuse, stall, answer late, are silent and come back. Those
+// that take what they are sent have it in time, and in the end all of them hold what the site has.
 
 #include <atomic>
 #include <random>
 
+#include "common/configuration.h"
+#include "database/card_helper.h"
+#include "database/transaction.h"
 #include "device/device_site.h"
 #include "device/keeping_terminal.h"
 #include "rest/access_group_handler.h"
@@ -18,6 +21,8 @@
 #include "rest/sync_handler.h"
 #include "rest/user_group_handler.h"
 #include "rest/user_handler.h"
+#include "service/device/record_kinds.h"
+#include "service/protocol/device_packet_builder.h"
 
 namespace {
 
@@ -38,6 +43,10 @@ class Dice {
   std::mt19937 engine_;
 };
 
+bool isUser(const std::string& key) {
+  return key.rfind("48 ", 0) == 0;
+}
+
 // It listens, so that the server dials again when it has hung up.
 TerminalSimulator::Options listening(std::uint32_t id) {
   TerminalSimulator::Options options;
@@ -48,16 +57,88 @@ TerminalSimulator::Options listening(std::uint32_t id) {
   return options;
 }
 
-std::string difference(const KeepingTerminal::Records& held, const KeepingTerminal::Records& wanted) {
-  std::string text;
-  for (const auto& [id, record] : held)
-    if (const auto other = wanted.find(id); other == wanted.end() || other->second != record)
-      text += "holds " + id + " " + record;
-  for (const auto& [id, record] : wanted)
-    if (const auto other = held.find(id); other == held.end() || other->second != record)
-      text += "lacks " + id + " " + record;
-  return text;
+// What the site has for a terminal.
+HeldRecords recordsFor(std::uint32_t device) {
+  using namespace quorvex::database;
+  Connection* connection = quorvex::database::connection();
+  HeldRecords records;
+  Transaction transaction(connection);  // or it changes meanwhile
+  for (const RecordCommands& commands : recordCommands) {
+    const SyncKind kind = commands.kind;
+    ptree tree;
+    if (kind == SyncKind::Users) {
+      ptree& rows = tree.put_child("UserCollection", ptree());
+      SyncHelper::Texts ids;
+      for (const auto& row : SyncHelper::getUpdatedRows(connection, kind, {device})) ids.push_back(row.id);
+      for (const auto& user : SyncHelper::getUsers(connection, ids))
+        SyncHelper::saveUser(*user, rows.push_back({"", ptree()})->second);
+    } else if (kind == SyncKind::Blacklist) {
+      ptree& rows = tree.put_child("BlackListCollection", ptree());
+      int total = 0;
+      for (const auto& entry : inOnePiece(CardHelper::getBlacklists(connection, {}, 0, 0, total)))
+        entry.save(rows.push_back({"", ptree()})->second);
+    } else if (commands.set != 0) {
+      ptree& rows = tree.put_child(traitsOf(kind).name + std::string("Collection.rows"), ptree());
+      for (const auto& entity : SyncHelper::getUpdatedByDevice(connection, kind, {device}))
+        entity->save(rows.push_back({"", ptree()})->second);
+    }
+    const packet_ptr frame = packet::createCommandPacket(commands.set, 0);
+    if (commands.set != 0 &&
+        DevicePacketBuilder().build(frame, tree, kind == SyncKind::Users ? 0 : 0xFFFFFFFF))
+      records.take(frame);
+  }
+  return records;
 }
+
+// A terminal, and the record that it refuses for good.
+struct Member {
+  explicit Member(std::uint32_t id) : id(id), terminal(listening(id)) {}
+
+  void refuse(const std::string& key) {
+    refused = key;
+    terminal.set([key](const packet_ptr& frame) {
+      const std::uint16_t command = frame->getUInt16(QX2_CMD);
+      const bool sets = command % 0x10 == 0 && command != QX2_CMD_SET_ACCESS_GROUP_MEMBERS;
+      constexpr int full = -309;
+      const bool has = sets && HeldRecords::rowsOf(frame).count(key) > 0;
+      return has ? KeepingTerminal::Reaction{full, false} : KeepingTerminal::Reaction();
+    });
+  }
+
+  // What the refused record would let pass is left out. So are blocked cards where it is a user: until a
+  // terminal has taken all of them, it keeps cards blocked that are not any more.
+  HeldRecords::Texts compared(HeldRecords records, bool users) const {
+    records.drop(refused);
+    if (isUser(refused)) records.dropAll("69 ");
+    return records.texts(users);
+  }
+
+  // What the terminal does not get in that time, though the site has it now and goes on having it.
+  std::string lacks(std::chrono::seconds time, bool users) const {
+    using Clock = std::chrono::steady_clock;
+    HeldRecords::Texts open = compared(recordsFor(id), users), held = compared(terminal.records(), users);
+    for (const auto& [key, text] : held) open.emplace(key, "");  // or has to delete
+    for (const auto end = Clock::now() + time; !open.empty() && Clock::now() < end;) {
+      HeldRecords::Texts wanted = compared(recordsFor(id), users);
+      held = compared(terminal.records(), users);
+      for (auto each = open.begin(); each != open.end();) {
+        const auto& [key, text] = *each;
+        // Where users are not sent, a terminal is only told the groups of those that it has.
+        const bool stranger = !users && isUser(key) && held.count(key) == 0;
+        const bool settled = stranger || held[key] == text || wanted[key] != text;
+        each = settled ? open.erase(each) : std::next(each);
+      }
+      std::this_thread::sleep_for(20ms);
+    }
+    std::string text;
+    for (const auto& [key, wanted] : open) text += key + " is " + held[key] + "\n  and not " + wanted + "\n";
+    return text;
+  }
+
+  const std::uint32_t id;
+  KeepingTerminal terminal;
+  std::string refused;
+};
 
 class RandomSite : public DeviceSite {
  protected:
@@ -94,6 +175,7 @@ class RandomSite : public DeviceSite {
   void changeUserGroup(const std::string& user);
   void changeCard();
   bool waitUntilAllAreUpToDate();
+  void compare(bool users);
   std::string whatTheyHave() {
     quorvex::database::Statement rows(connection());
     rows << "SELECT GROUP_CONCAT(D.DEVID || ': status ' || STA || ', settings ' || CFGDUE || ', to empty ' "
@@ -137,6 +219,7 @@ class RandomSite : public DeviceSite {
   UriDispatcher dispatcher_;
   std::mutex mutex_;  // guards tasks_
   std::vector<ServiceTaskPtr> tasks_;
+  std::vector<std::unique_ptr<Member>> members_;
 };
 
 void RandomSite::changeDoor(const std::string& id) {
@@ -269,53 +352,94 @@ void RandomSite::changeSomething() {
     if ((chosen -= change.weight) < 0) return change.make();
 }
 
+// With status 1, but for those that refuse something.
 bool RandomSite::waitUntilAllAreUpToDate() {
   for (const ServiceTaskPtr& task : std::exchange(tasks_, {})) EXPECT_TRUE(wait(task)) << task->str();
   ask(TASK_REFRESH_DEVICE_STATUS, "{}");
   for (const auto end = std::chrono::steady_clock::now() + 60s; std::chrono::steady_clock::now() < end;) {
     ask(TASK_RESTORE_CONNECTION, "{}");
-    if (number("SELECT COUNT(*) FROM T_DEV WHERE DEVID < 300 AND STA = 1") == TERMINALS) return true;
+    if (std::all_of(members_.begin(), members_.end(), [this](const auto& member) {
+          return !member->refused.empty() ||
+                 number("SELECT STA FROM T_DEV WHERE DEVID = " + std::to_string(member->id)) == 1;
+        }))
+      return true;
     std::this_thread::sleep_for(50ms);
   }
   return false;
 }
 
+void RandomSite::compare(bool users) {
+  EXPECT_TRUE(waitUntilAllAreUpToDate()) << whatTheyHave();
+  for (const auto& member : members_)
+    EXPECT_EQ(member->lacks(60s, users), "") << member->id << "\n" << whatTheyHave();
+}
+
 TEST_F(RandomSite, IsWhatEachTerminalHolds) {
   const char* const wanted = std::getenv("ROUNDS");
   const int rounds = wanted ? std::atoi(wanted) : 3;
-  start(5ms);
-  std::vector<std::unique_ptr<KeepingTerminal>> terminals;
-  for (int i = 0; i < TERMINALS; ++i) {
-    terminals.push_back(std::make_unique<KeepingTerminal>(listening(200 + i)));
-    add({200 + i});
+  auto& settings = quorvex::Configuration::instance();
+  // A silent terminal is given up after 0.3 s, or so late that nobody can have waited for that.
+  const std::chrono::milliseconds second = dice_(2) ? 5ms : 300ms;
+  start(second);
+  for (std::uint32_t id = 200; id < 200 + TERMINALS; ++id) {
+    members_.push_back(std::make_unique<Member>(id));
+    add({static_cast<int>(id)});
     sql("UPDATE T_DEV SET CNCTMD = 'S', IP = '127.0.0.1', DEVPT = " +
-        std::to_string((*terminals.back())->listenPort()) + " WHERE DEVID = " + std::to_string(200 + i));
+        std::to_string(members_.back()->terminal->listenPort()) + " WHERE DEVID = " + std::to_string(id));
   }
   for (int round = 0; round < rounds && !HasFailure(); ++round) {
     SCOPED_TRACE("round " + std::to_string(round));
-    for (const auto& each : terminals) each->set([this](const packet_ptr&) { return moody(); });
-    const auto operate = [this] {
-      for (int i = 0; i < 40; ++i) changeSomething();
-    };
-    std::thread first(operate), second(operate);
-    for (int i = 0; i < 20; ++i) {
-      if (dice_(4) == 0) (*terminals[dice_(TERMINALS)])->close();
-      ask(TASK_RESTORE_CONNECTION, "{}");  // as the system service does every minute
-      std::this_thread::sleep_for(10ms);
-    }
-    first.join();
-    second.join();
+    settings.setUserSyncMethod(dice_(2) ? 1 : dice_(3));
+    const bool users = settings.sendsUsers();
+    std::shuffle(members_.begin(), members_.end(), std::mt19937(dice_(1000000)));
+    Member &good = *members_[0], &refusing = *members_[1], &silent = *members_[2], &moody = *members_[3];
+    const std::string kinds[] = {"64 ", "66 ", "67 ", "68 ", "80 "};
+    refusing.refuse(dice_(2) ? "48 " + std::to_string(100 + dice_(40)) : kinds[dice_(5)] + any(9));
+    silent.terminal.set([this](const packet_ptr&) {
+      return KeepingTerminal::Reaction{0, dice_(2) == 0, false};
+    });
+    moody.terminal.set([this](const packet_ptr&) { return this->moody(); });
 
-    for (const auto& each : terminals) each->set(nullptr);
-    ASSERT_TRUE(waitUntilAllAreUpToDate()) << whatTheyHave();
-    std::vector<KeepingTerminal::Records> held;
-    for (const auto& each : terminals) held.push_back(each->records());
-    // Sent everything anew, they hold the same.
-    ask(TASK_SYNC_ALL, R"({"SyncOption": {"clean": true}})");
-    ASSERT_TRUE(waitUntilAllAreUpToDate()) << whatTheyHave();
-    for (int i = 0; i < TERMINALS; ++i)
-      EXPECT_EQ(difference(held[i], terminals[i]->records()), "") << 200 + i;
+    std::atomic<bool> over{false};
+    const auto operate = [&] {
+      for (int i = 0; !over; ++i) {
+        changeSomething();
+        if (i > 40) std::this_thread::sleep_for(std::chrono::milliseconds(dice_(200)));
+      }
+    };
+    std::thread one(operate), other(operate);
+    std::thread system([&] {  // its service does this every minute
+      for (int i = 1; !over; ++i) {
+        if (i % 60 == 0) ask(TASK_RESTORE_CONNECTION, "{}");
+        std::this_thread::sleep_for(second);
+      }
+    });
+    for (int i = 0; i < 5 && !HasFailure(); ++i) {
+      if (dice_(2)) moody.terminal->close();
+      ask(TASK_RESTORE_CONNECTION, "{}");
+      std::this_thread::sleep_for(100ms);
+      for (const Member* member : {&good, &refusing})
+        EXPECT_EQ(member->lacks(12s, users), "") << member->id << " while others are silent\n"
+                                                 << whatTheyHave();
+    }
+    over = true;
+    one.join();
+    other.join();
+    system.join();
+
+    for (Member* member : {&silent, &moody}) {
+      member->terminal.set(nullptr);
+      member->terminal->close();
+    }
+    compare(users);
+    refusing.terminal.set(nullptr);
+    refusing.refused = "";
+    send("POST /api/devices/sync",
+         R"({"DeviceCollection": {"rows": [)" + ref(std::to_string(refusing.id)) + "]}}");
+    if (!users) post(TASK_SYNC_USER, "{}");  // as after an import
+    compare(true);
   }
+  settings.setUserSyncMethod(1);
 }
 
 }  // namespace
