@@ -391,9 +391,11 @@ void SyncHelper::saveUser(const data::User& user, ptree& row) {
   if (!row.get_child_optional("access_groups")) row.put_child("access_groups", ptree());
 }
 
-Devices SyncHelper::getDevicesToClean(Connection* connection, const Devices& devices) {
+Devices SyncHelper::getDevicesToClean(Connection* connection, const Devices& devices, bool withUsers) {
   Statement unclean(connection);
-  unclean << "SELECT DEVID FROM T_DEV WHERE CLNDUE <> 0 AND DEVID IN " << devices << " ORDER BY DEVID";
+  unclean << "SELECT DEVID FROM T_DEV WHERE CLNDUE & "
+          << (withUsers ? -1 : ~(1 << static_cast<int>(SyncKind::Users))) << " <> 0 AND DEVID IN " << devices
+          << " ORDER BY DEVID";
   return unclean.list<std::uint32_t>();
 }
 

@@ -132,7 +132,7 @@ class SyncHelper {
 
   // Deletions that a terminal has refused: until one of that kind succeeds, it may hold what is not the
   // site's.
-  static Devices getDevicesToClean(Connection* connection, const Devices& devices);
+  static Devices getDevicesToClean(Connection* connection, const Devices& devices, bool withUsers);
   [[nodiscard]] static bool setEmptied(Connection* connection, std::uint32_t device, SyncKind kind,
                                        bool emptied);
 

@@ -158,6 +158,28 @@ TEST_F(CatchingUpTest, ChangesPassARecordThatIsNeverAnswered) {
   }
 }
 
+TEST_F(CatchingUpTest, WhoseFormerOneIsDeletedArrivesThoughTheLinkEndsInBetween) {
+  addUsers(3);
+  start(10ms);
+  KeepingTerminal terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(inTime([&] { return status(200) == 1; }));
+  terminal.set([&](const packet_ptr& frame) {
+    if (frame->getUInt16(QX2_CMD) != QX2_CMD_SET_USER) return Reaction();
+    if (frame->getUInt32(QX2_PARAM1) > 1) return Reaction{REFUSED, false};
+    if (frame->payload().find("1002") == std::string::npos) return Reaction();
+    // An earlier request has ended, which had brought him.
+    sql("UPDATE T_LSTSYNSTA SET USR = (SELECT MAX(LSTMOD) FROM T_USR)");
+    return Reaction{0, false, false, true};
+  });
+  remove(1002);
+  sql("INSERT INTO T_USR (USRID, NM, USRGRUID, LSTMOD) SELECT '1002', 'new', 1, MAX(LSTMOD) + 1 FROM T_USR");
+  change("NM = 'renamed'", 1003);
+  ask(TASK_SYNC_USER, "{}");
+  ASSERT_TRUE(waitFor("SELECT STA FROM T_DEV WHERE DEVID = 200", 0));
+  KeepingTerminal back(DeviceSite::terminal(200));
+  EXPECT_TRUE(inTime([&] { return !back.user("1002").empty(); }));
+}
+
 TEST_F(CatchingUpTest, WhoIsRefusedIsTriedAgain) {
   addUsers(60);
   start(10ms);

@@ -369,6 +369,10 @@ bool RandomSite::waitUntilAllAreUpToDate() {
 }
 
 void RandomSite::compare(bool users) {
+  for (const auto& member : members_)  // whoever has not answered a clean start needs another one
+    if (number("SELECT CLNDUE <> 0 FROM T_DEV WHERE DEVID = " + std::to_string(member->id)) == 1)
+      send("POST /api/devices/sync?clean=true",
+           R"({"DeviceCollection": {"rows": [)" + ref(std::to_string(member->id)) + "]}}");
   EXPECT_TRUE(waitUntilAllAreUpToDate()) << whatTheyHave();
   for (const auto& member : members_)
     EXPECT_EQ(member->lacks(60s, users), "") << member->id << "\n" << whatTheyHave();

@@ -28,9 +28,9 @@ void notify(const ptree& device) {
 
 // Of these devices, in their order.
 std::vector<int> statusesOf(const DeviceConnectionManager& links, const std::vector<std::uint32_t>& devices) {
-  const auto lacking = SyncHelper::getDevicesWithDataToSync(connection(), devices,
-                                                            quorvex::Configuration::instance().sendsUsers());
-  const auto unclean = SyncHelper::getDevicesToClean(connection(), devices);
+  const bool withUsers = quorvex::Configuration::instance().sendsUsers();
+  const auto lacking = SyncHelper::getDevicesWithDataToSync(connection(), devices, withUsers);
+  const auto unclean = SyncHelper::getDevicesToClean(connection(), devices, withUsers);
   const auto due = getDevicesWithDueSettings(connection(), devices);
   const auto isAmong = [](const auto& list, std::uint32_t device) {
     return std::binary_search(list.begin(), list.end(), device);

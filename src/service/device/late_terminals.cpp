@@ -38,8 +38,11 @@ bool LateTerminals::isFilled(std::uint32_t device) const {
 
 void LateTerminals::startsAnew(std::uint32_t device) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  terminals_[device] = {};
-  terminals_[device].late = true;
+  Terminal anew;
+  anew.late = true;
+  for (const auto& [name, kind] : terminals_[device].kinds)  // which somebody may still be waiting for
+    if (kind.deleteAll) anew.kinds[name] = {kind.losses, true};
+  terminals_[device] = std::move(anew);
 }
 
 // What each is sent
@@ -129,7 +132,7 @@ void LateTerminals::refuse(const DeviceRequest::PacketCode& frame, Terminal& ter
   terminal.code = frame.code;
 }
 
-void LateTerminals::take(const DeviceRequest::PacketCode& frame, Terminal& terminal,
+void LateTerminals::take(const DeviceRequest::PacketCode& frame, bool endedTheLink, Terminal& terminal,
                          std::vector<std::string>& refused) {
   const Cargo& cargo = *frame.cargo;
   Kind& kind = terminal.kinds[cargo.kind];
@@ -138,8 +141,14 @@ void LateTerminals::take(const DeviceRequest::PacketCode& frame, Terminal& termi
       for (const std::string& id : cargo.ids) remove(kind.refused, id);
   } else if (cargo.what == Cargo::DeleteAll) {
     kind.deleteAll = frame.code == Busy;
-  } else if (frame.code == NotConnected && frame.brokeOff && cargo.ids.front() == kind.brokeOver) {
-    refuse(frame, terminal, refused);  // the second link in turn that ends over it
+  } else if (endedTheLink && (cargo.ids.size() == 1 || cargo.ids.front() == kind.brokeOver)) {
+    // Perhaps. One record comes again by itself then, and at the second time after a pause. Many are divided.
+    refuse(frame, terminal, refused);
+    terminal.silent = cargo.ids.front() != kind.brokeOver;
+    kind.brokeOver = cargo.ids.front();
+  } else if (endedTheLink) {
+    kind.brokeOver = cargo.ids.front();
+    goBack(cargo, kind);
   } else if (frame.code == NotConnected || frame.code == Busy) {
     goBack(cargo, kind);
   } else {
@@ -155,20 +164,20 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
   std::vector<std::string> refused;
   // What is known of it may have been forgotten while this was on its way.
   for (const auto& goal : leaver.goals) terminal.kinds.try_emplace(goal.kind, Kind{goal.before.losses});
+  std::map<SyncKind, const Cargo*> unanswered;  // the first one, when the link ended
+  for (const auto& frame : leaver.frames)
+    if (frame.brokeOff && frame.cargo) unanswered.insert({frame.cargo->kind, frame.cargo.get()});
   // Refusals last: who takes the members of a group, but not the group, refuses it.
   for (const bool good : {true, false})
     for (const auto& frame : leaver.frames) {
       if (!frame.cargo || (frame.code == 0) != good) continue;
-      take(frame, terminal, refused);
+      const auto first = unanswered.find(frame.cargo->kind);
+      take(frame, first != unanswered.end() && first->second == frame.cargo.get(), terminal, refused);
       away |= frame.code == NotConnected;
       busy |= frame.code == Busy;
       divided |= !good && frame.cargo->ids.size() > 1;
       tookSome |= good && frame.cargo->what == Cargo::Rows;
     }
-  std::set<SyncKind> broken;
-  for (const auto& frame : leaver.frames)
-    if (frame.brokeOff && frame.cargo && !frame.cargo->ids.empty() && broken.insert(frame.cargo->kind).second)
-      terminal.kinds[frame.cargo->kind].brokeOver = frame.cargo->ids.front();
   bool refusesAny = false;
   for (auto& [name, kind] : terminal.kinds) {
     refusesAny |= !kind.refused.empty();

@@ -100,7 +100,7 @@ class LateTerminals {
   static void goBack(const Cargo& cargo, Kind& kind);
   static void refuse(const DeviceRequest::PacketCode& frame, Terminal& terminal,
                      std::vector<std::string>& refused);
-  static void take(const DeviceRequest::PacketCode& frame, Terminal& terminal,
+  static void take(const DeviceRequest::PacketCode& frame, bool endedTheLink, Terminal& terminal,
                    std::vector<std::string>& refused);
   Clock::time_point nextStep() const;
 

@@ -35,6 +35,27 @@ std::int64_t reached(const SyncGoal& goal, const std::vector<DeviceRequest::Pack
   return version;
 }
 
+// Who has the id of a former user is sent after that one's deletion. If he does not arrive, the terminal
+// lacks him, even if it had taken him with an earlier request.
+bool noteLostUsers(const DeviceRequest::Leaver& leaver) {
+  for (std::size_t i = 1; i < leaver.frames.size(); ++i) {
+    const CargoPtr &former = leaver.frames[i - 1].cargo, &cargo = leaver.frames[i].cargo;
+    const int code = leaver.frames[i].code;
+    if (code == 0 || !former || !cargo || former->what != Cargo::Deletions || cargo->what != Cargo::Rows ||
+        cargo->kind != SyncKind::Users || former->ids != cargo->ids)
+      continue;
+    std::optional<std::uint32_t> version =
+        SyncHelper::getTaken(connection(), SyncKind::Users, {leaver.device}).front().version;
+    const bool counted = version >= cargo->last;
+    if (counted) version = cargo->last > 0 ? std::optional(cargo->last - 1) : std::nullopt;
+    // When the link has ended, the earlier request may still be to be noted.
+    if ((code == NotConnected || (counted && cargo->first)) &&
+        !SyncHelper::setLastVersion(connection(), SyncKind::Users, {leaver.device}, version))
+      return false;
+  }
+  return true;
+}
+
 }  // namespace
 
 // Those that leave together, in one transaction.
@@ -53,6 +74,8 @@ bool SyncProgress::note(const std::vector<DeviceRequest::Leaver>& leavers) const
       if (frame.cargo && frame.cargo->what == Cargo::DeleteAll && frame.code != NotConnected &&
           !SyncHelper::setEmptied(connection(), leaver.device, frame.cargo->kind, frame.code == 0))
         return false;
+  for (const auto& leaver : leavers)
+    if (!noteLostUsers(leaver)) return false;
   return transaction.finish();
 }
 
