@@ -358,6 +358,12 @@ bool RandomSite::waitUntilAllAreUpToDate() {
   ask(TASK_REFRESH_DEVICE_STATUS, "{}");
   for (const auto end = std::chrono::steady_clock::now() + 60s; std::chrono::steady_clock::now() < end;) {
     ask(TASK_RESTORE_CONNECTION, "{}");
+    for (const auto& member : members_) {  // whoever has not answered a clean start needs another one
+      const std::string id = std::to_string(member->id);
+      if (number("SELECT 1 FROM T_DEV WHERE STA = 2 AND CLNDUE <> 0 AND DEVID = " + id) == 1)
+        ask(TASK_SYNC_ALL,
+            R"({"SyncOption": {"clean": true}, "DeviceCollection": {"rows": [)" + ref(id) + "]}}");
+    }
     if (std::all_of(members_.begin(), members_.end(), [this](const auto& member) {
           return !member->refused.empty() ||
                  number("SELECT STA FROM T_DEV WHERE DEVID = " + std::to_string(member->id)) == 1;
@@ -369,10 +375,6 @@ bool RandomSite::waitUntilAllAreUpToDate() {
 }
 
 void RandomSite::compare(bool users) {
-  for (const auto& member : members_)  // whoever has not answered a clean start needs another one
-    if (number("SELECT CLNDUE <> 0 FROM T_DEV WHERE DEVID = " + std::to_string(member->id)) == 1)
-      send("POST /api/devices/sync?clean=true",
-           R"({"DeviceCollection": {"rows": [)" + ref(std::to_string(member->id)) + "]}}");
   EXPECT_TRUE(waitUntilAllAreUpToDate()) << whatTheyHave();
   for (const auto& member : members_)
     EXPECT_EQ(member->lacks(60s, users), "") << member->id << "\n" << whatTheyHave();

@@ -75,6 +75,7 @@ void DeviceRequest::close() {
   pushed_ = nullptr;
   const std::lock_guard<std::mutex> lock(mutex_);
   open_ = false;
+  changed_ = true;
 }
 
 std::vector<packet_ptr> DeviceRequest::requestPackets() {
@@ -207,8 +208,8 @@ void DeviceRequest::end(Frame& frame, int code) {
   frame.link = nullptr;
   frame.sending = nullptr;
   --pending_;
-  --terminals_[frame.device].pending;
-  changed_ = true;
+  // Only then: what the terminal says of itself between two answers is dealt with before it leaves.
+  if (--terminals_[frame.device].pending == 0) changed_ = true;
 }
 
 // What has not begun to leave does not leave any more.

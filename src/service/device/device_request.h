@@ -213,6 +213,6 @@ class DeviceRequest : public std::enable_shared_from_this<DeviceRequest> {
   std::size_t refused_ = 0;  // frames that no link has taken
   std::size_t pending_ = 0;  // frames that are not done
   bool open_ = false;
-  bool changed_ = true;
+  bool changed_ = false;
   bool finished_ = false;
 };
