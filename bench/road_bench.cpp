@@ -131,6 +131,17 @@ class Road {
                             std::to_string(++user_) + "}}");
     });
   }
+  // Until the last terminal hears of a new level with all doors: each is sent its own.
+  double level() {
+    std::string doors;
+    for (int door = 1; door <= TERMINALS; ++door)
+      doors += (doors.empty() ? "" : ", ") + ("{\"id\": " + std::to_string(door) + "}");
+    return heard(QX2_CMD_SET_ACCESS_LEVEL, TERMINALS, [&] {
+      ask("/api/access_levels", R"({"AccessLevel": {"name": "level )" + std::to_string(++level_) +
+                                    R"(", "access_level_items": [{"schedule_id": {"id": 1}, "doors": [)" +
+                                    doors + "]}]}}");
+    });
+  }
   // Until the answer to a request that brings so many.
   double cards(int number) {
     std::string rows;
@@ -232,7 +243,7 @@ class Road {
 
   std::vector<std::future<void>> waiting_;
   std::vector<std::unique_ptr<TerminalSimulator>> terminals_;
-  std::uint32_t event_ = 0, user_ = 500000, card_ = 1000000;  // the last ones
+  std::uint32_t event_ = 0, user_ = 500000, card_ = 1000000, level_ = 0;  // the last ones
   RestClient browser_{RestClient::Http};
   std::unique_ptr<WebSocketClient> socket_;
 };
@@ -322,6 +333,7 @@ int main(int argc, char** argv) {
   measure("An event, to a browser", [&] { return road.event(); });
   measure("An alarm, to the relay of another terminal", [&] { return road.alarm(); });
   measure("A new user, to the last of the terminals", [&] { return road.user(); });
+  measure("An access level with 1,000 doors, to the last of them", [&] { return road.level(); });
   measure("A page of users by name", [&] { return road.list("/api/users?limit=50&order_by=name:true"); });
   measure("A page of events", [&] { return road.list("/api/events?limit=50"); });
   measure("1,000 cards that come in one request", [&] { return road.cards(1000); });

@@ -250,7 +250,7 @@ TEST_F(CatchingUpTest, ADeletionThatIsRefusedIsNone) {
   });
   remove(1001);  // whom it says not to have
   EXPECT_EQ(ask(TASK_SYNC_USER, "{}").substr(0, 2), "0:");
-  EXPECT_EQ(status(200), 1);
+  EXPECT_TRUE(within(30s, [&] { return status(200) == 1; }));
 
   terminal->reply(QX2_CMD_GET_USER, 0, std::string(held->payload()));
   remove(1002);

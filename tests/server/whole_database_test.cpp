@@ -98,7 +98,8 @@ TEST_F(WholeDatabase, ChangesItsEncryptionAndBack) {
     expectUsers(server.path("db/quorvex2.db"), on ? key : "", before);
     for (const auto& file : fs::directory_iterator(server.path("db"))) {
       const std::string bytes = server.read("db/" + file.path().filename().string());
-      EXPECT_EQ(bytes.find("Onymous") != std::string::npos, !on && bytes.size() > 100000) << file.path();
+      const bool plain = bytes.rfind("SQLite", 0) == 0 && bytes.size() > 100000;
+      EXPECT_EQ(bytes.find("Onymous") != std::string::npos, !on && plain) << file.path();
     }
     start();
     logIn();
