@@ -333,7 +333,7 @@ int main(int argc, char** argv) {
   measure("An event, to a browser", [&] { return road.event(); });
   measure("An alarm, to the relay of another terminal", [&] { return road.alarm(); });
   measure("A new user, to the last of the terminals", [&] { return road.user(); });
-  measure("An access level with 1,000 doors, to the last of them", [&] { return road.level(); });
+  measure("A level with 1,000 doors, to the last terminal", [&] { return road.level(); });
   measure("A page of users by name", [&] { return road.list("/api/users?limit=50&order_by=name:true"); });
   measure("A page of events", [&] { return road.list("/api/events?limit=50"); });
   measure("1,000 cards that come in one request", [&] { return road.cards(1000); });
