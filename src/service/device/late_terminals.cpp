@@ -16,6 +16,13 @@ void remove(std::vector<std::string>& from, const std::string& id) {
   from.erase(std::remove(from.begin(), from.end(), id), from.end());
 }
 
+void logRefusal(std::uint32_t device, const std::vector<std::string>& refused, int code) {
+  std::string names;
+  for (std::size_t i = 0; i < refused.size() && i < 5; ++i) names += " " + refused[i];
+  log(Warning, "SYS") << "device " << device << " refuses " << refused.size() << " records with code " << code
+                      << ":" << names;
+}
+
 }  // namespace
 
 void LateTerminals::noticed(std::uint32_t device) {
@@ -156,6 +163,24 @@ void LateTerminals::take(const DeviceRequest::PacketCode& frame, bool endedTheLi
   }
 }
 
+// When it is sent once more what it refuses.
+void LateTerminals::planRetry(Terminal& terminal, bool refusesAny, bool tookSome,
+                              Clock::time_point now) const {
+  const bool retried = std::exchange(terminal.retries, false);
+  if (!refusesAny) {
+    terminal.again = {};
+    terminal.pause = {};
+    terminal.silent = false;
+    terminal.code = 0;
+  } else if (retried || terminal.again == Clock::time_point()) {
+    const auto longest = (terminal.silent ? 1 : 60) * minute_;
+    terminal.pause = std::clamp<Clock::duration>(2 * terminal.pause, minute_, longest);
+    terminal.again = now + terminal.pause;
+  } else if (terminal.silent && tookSome) {
+    terminal.again = now;  // it speaks again
+  }
+}
+
 LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, const Answer& answer) {
   const std::lock_guard<std::mutex> lock(mutex_);
   Terminal& terminal = terminals_[leaver.device];
@@ -185,25 +210,8 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
     if (kind.refused.empty() && !answer.busy) kind.sent.reset();
   }
   if (answer.sentAll) terminal.filled = false;
-  if (!refused.empty()) {
-    std::string names;
-    for (std::size_t i = 0; i < refused.size() && i < 5; ++i) names += " " + refused[i];
-    log(Warning, "SYS") << "device " << leaver.device << " refuses " << refused.size()
-                        << " records with code " << terminal.code << ":" << names;
-  }
-  const bool retried = std::exchange(terminal.retries, false);
-  if (!refusesAny) {
-    terminal.again = {};
-    terminal.pause = {};
-    terminal.silent = false;
-    terminal.code = 0;
-  } else if (retried || terminal.again == Clock::time_point()) {
-    const auto longest = (terminal.silent ? 1 : 60) * minute_;
-    terminal.pause = std::clamp<Clock::duration>(2 * terminal.pause, minute_, longest);
-    terminal.again = now + terminal.pause;
-  } else if (terminal.silent && tookSome) {
-    terminal.again = now;  // it speaks again
-  }
+  if (!refused.empty()) logRefusal(leaver.device, refused, terminal.code);
+  planRetry(terminal, refusesAny, tookSome, now);
   terminal.busy = busy ? terminal.busy + 1 : 0;
 
   const auto after = [&](Clock::duration wait) -> Next {

@@ -102,6 +102,7 @@ class LateTerminals {
                      std::vector<std::string>& refused);
   static void take(const DeviceRequest::PacketCode& frame, bool endedTheLink, Terminal& terminal,
                    std::vector<std::string>& refused);
+  void planRetry(Terminal& terminal, bool refusesAny, bool tookSome, Clock::time_point now) const;
   Clock::time_point nextStep() const;
 
   const std::chrono::milliseconds minute_;
