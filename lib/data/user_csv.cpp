@@ -12,7 +12,7 @@ namespace {
 const Field* fieldOf(const std::string& key) {
   for (const Field& field : User::fields().rows()) {
     const bool inCells = !field.part() || field.index == User::_USER_GROUP_ID;
-    if (field.json == key && inCells && field.index <= User::_UPDATED_COUNT) return &field;
+    if (field.json == key && inCells && field.index < User::_PIN_EXISTS) return &field;
   }
   return nullptr;
 }
