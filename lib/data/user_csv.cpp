@@ -12,7 +12,7 @@ namespace {
 const Field* fieldOf(const std::string& key) {
   for (const Field& field : User::fields().rows()) {
     const bool inCells = !field.part() || field.index == User::_USER_GROUP_ID;
-    if (field.json == key && inCells && field.index <= User::_UPDATED_COUNT) return &field;
+    if (field.json == key && inCells && field.index < User::_PIN_EXISTS) return &field;
   }
   return nullptr;
 }
@@ -71,6 +71,12 @@ bool setChecked(User& user, const Field& field, const std::string& cell) {
   return false;
 }
 
+std::string cutTo(const Limit& limit, std::string text) {
+  cutUtf8(text, limit.bytes);
+  while (utf8length(text) > limit.characters) cutUtf8(text, text.size() - 1);
+  return text;
+}
+
 }  // namespace
 
 UserCsv::UserCsv(const ptree& columns, const std::string& charset) {
@@ -124,11 +130,16 @@ User UserCsv::read(const std::vector<std::string>& cells, std::string& leftOut) 
     if (!column.field || column.cell >= cells.size() || cells[column.cell].empty()) continue;
     const std::string& cell = cells[column.cell];
     switch (const int index = column.field->index) {
+      case User::_NM:
+      case User::_TITLE:
       case User::_PHONE:
       case User::_EMAIL:
       case User::_LOGIN_ID:
       case User::_SECURITY_LEVEL:
-        if (!setChecked(user, *column.field, cell)) leftOut += (leftOut.empty() ? "" : ", ") + column.key;
+      case User::_DISPLAY_MESSAGE:
+        if (setChecked(user, *column.field, cell)) break;
+        leftOut += (leftOut.empty() ? "" : ", ") + column.key;
+        if (index == User::_NM) user.setValue(index, cutTo(std::get<Limit>(column.field->more), cell));
         break;
       case User::_START_DATETIME:
       case User::_EXPIRY_DATETIME:

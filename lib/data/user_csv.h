@@ -23,8 +23,8 @@ class UserCsv {
 
   // Which cell of a row belongs to which column, by the file's own header.
   void readHeader(const std::vector<std::string>& names);
-  // Throws a std::exception for what is no user. Some cells are left out when a form would refuse them, since
-  // he could not be saved afterwards: then `leftOut` gets their columns.
+  // Throws a std::exception for what is no user. Some cells are left out when a form would refuse them, and
+  // names are cut, since he could not be saved afterwards: then `leftOut` gets their columns.
   User read(const std::vector<std::string>& cells, std::string& leftOut) const;
 
  private:

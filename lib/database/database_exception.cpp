@@ -4,8 +4,8 @@
 
 namespace quorvex::database {
 
-DatabaseException::DatabaseException(int code, const std::string& detail)
-    : code_(code), details_(webservice::WebResponseCode::message(code)) {
+DatabaseException::DatabaseException(int code, const std::string& detail, int engineCode)
+    : code_(code), engineCode_(engineCode), details_(webservice::WebResponseCode::message(code)) {
   if (!detail.empty()) details_ += "\r\n" + detail;
 }
 

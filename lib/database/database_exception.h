@@ -16,14 +16,15 @@ class DatabaseException : public std::exception {
     _QUERY_COMPILE_ERROR = 196608,
   };
 
-  explicit DatabaseException(int code, const std::string& detail = "");
+  explicit DatabaseException(int code, const std::string& detail = "", int engineCode = 0);
 
   int errorCode() const { return code_; }
+  int engineCode() const { return engineCode_; }  // of SQLite, when a statement has failed there
   const char* what() const noexcept override;
   const std::string& details() const { return details_; }
 
  private:
-  int code_;
+  int code_, engineCode_;
   std::string details_;
 };
 

@@ -60,7 +60,7 @@ class LogHelper {
   static Ids getDoorsOfDevice(Connection* connection, std::uint32_t device);
 
   // Lists hold at most 20,000 rows, the first of those asked for; a limit of 0 asks for all. They throw 65649
-  // when the log has no month for them.
+  // when the log has no month for them. What is damaged or gone of the archive is left out.
   //
   // Events, newest first. Each term is a LIKE pattern that must be found in the name of an event's device,
   // user, user group, type, door or zone.

@@ -1,3 +1,5 @@
+#include <sqlite3.h>
+
 #include <algorithm>
 #include <tuple>
 
@@ -163,6 +165,8 @@ std::vector<std::int64_t> eventsIn(const LogTableIdx& month, const Places& place
 struct Source {
   void (*rows)(Statement& statement, const LogTableIdx& month);  // with all columns that a search may name
   void (*count)(Statement& statement, const LogTableIdx& month);
+  // Counts by the month's own tables alone, where the rows also need others.
+  void (*own)(Statement& statement, const LogTableIdx& month) = nullptr;
 };
 
 const Source events{[](Statement& statement, const LogTableIdx& month) {
@@ -189,6 +193,10 @@ const Source alerts{
     },
     [](Statement& statement, const LogTableIdx& month) {
       statement << "SELECT COUNT(*) FROM " << alertsOf(month);
+    },
+    [](Statement& statement, const LogTableIdx& month) {
+      statement << "SELECT COUNT(*) FROM " << alertsOf(month) << " A CROSS JOIN " << eventsOf(month)
+                << " L ON L.EVTLGUID = A.EVTLGUID";
     }};
 
 int countIn(const LogTableIdx& month, const Source& source, const Search& search) {
@@ -203,6 +211,47 @@ int countIn(const LogTableIdx& month, const Source& source, const Search& search
   return count.value<int>();
 }
 
+// Whether the error came of a month in the archive that is damaged or gone.
+bool isLost(Connection* connection, const LogTableIdx& month, const Source& source,
+            const DatabaseException& error) {
+  if (eventsOf(month).text.rfind("backup.", 0) != 0) return false;
+  switch (error.engineCode()) {
+    case SQLITE_ERROR:
+      return error.details().find("no such table") != std::string::npos;
+    case SQLITE_CORRUPT:
+    case SQLITE_NOTADB:
+    case SQLITE_IOERR:
+      break;
+    default:
+      return false;
+  }
+  if (!source.own) return true;
+  try {
+    Statement own(connection);
+    source.own(own, month);
+    own.first();
+    return false;  // it is the main file
+  } catch (const DatabaseException&) {
+    return true;
+  }
+}
+
+// Old events that are lost must not hide all others: then it returns false. Any other error stays one.
+template <class Read>
+bool canRead(Connection* connection, const LogTableIdx& month, const Source& source, Read read) {
+  try {
+    read();
+    return true;
+  } catch (const DatabaseException& e) {
+    if (!isLost(connection, month, source, e)) throw;
+    LastError& error = *LastError::getInstance();
+    log(Error, "SYS") << "event log: what cannot be read of " << eventsOf(month).text
+                      << " is left out: " << error.message();
+    error.reset();
+    return false;
+  }
+}
+
 // The months that a page lies in, and where it begins there.
 struct Page {
   Months months;
@@ -211,20 +260,25 @@ struct Page {
 };
 
 // In the order of time the counts tell the few months that the page lies in. The others are not opened, nor
-// counted unless the total is wanted.
-Page findPage(const Months& months, const Source& source, const Search& search) {
+// counted unless the total is wanted. Those that are lost go from the list.
+Page findPage(Months& months, const Source& source, const Search& search) {
   const int limit = search.limit ? std::min<unsigned>(search.limit, mostRows) : mostRows;
   const int first = search.limit ? search.offset : 0;
   const bool byMonth = search.order.empty() || search.order == newestFirst;
   Page page{{}, first, limit};
-  for (const LogTableIdx& month : months) {
+  for (auto month = months.begin(); month != months.end();) {
     if (!search.total && (!byMonth || page.total >= first + limit)) break;
-    const int count = countIn(month, source, search);
+    int count = 0;
+    if (!canRead(search.connection, *month, source, [&] { count = countIn(*month, source, search); })) {
+      month = months.erase(month);
+      continue;
+    }
     if (page.total + count <= first)
       page.offset -= count;
     else if (page.total < first + limit)
-      page.months.push_back(month);
+      page.months.push_back(*month);
     page.total += count;
+    ++month;
   }
   return byMonth ? page : Page{months, first, limit, page.total};
 }
@@ -248,6 +302,27 @@ Places placesOf(const Page& page, const Source& source, const Search& search) {
   if (places.size() == mostRows && search.limit != mostRows)
     log(Warning, "SYS") << "event log: only the first " << mostRows << " rows are given";
   return places;
+}
+
+// A month that can be counted may still be damaged where its rows are. Which one it is shows when each is
+// read alone.
+Places find(Months months, const Source& source, const Search& search, int& total) {
+  const Page page = findPage(months, source, search);
+  total = search.total ? page.total : 0;
+  try {
+    return placesOf(page, source, search);
+  } catch (const DatabaseException&) {
+    const std::size_t before = months.size();
+    for (const LogTableIdx& month : page.months) {
+      const Page start{{month}, 0, page.offset + page.limit};
+      if (canRead(search.connection, month, source, [&] { placesOf(start, source, search); })) continue;
+      months.erase(std::find_if(months.begin(), months.end(), [&](const LogTableIdx& other) {
+        return eventsOf(other).text == eventsOf(month).text;
+      }));
+    }
+    if (months.size() == before) throw;
+  }
+  return find(std::move(months), source, search, total);
 }
 
 // By now a month may have moved into the archive.
@@ -277,7 +352,9 @@ void readImages(Connection* connection, const std::vector<LogEventPtr>& list, st
     Statement image(connection);
     image << "SELECT * FROM " << imagesOf(*month)
           << " WHERE IMGLGUID = " << event->getValueInt(LogEvent::_IMAGE_LOG_ID);
-    if (const auto row = image.first()) read(*row, event->getImageData());
+    canRead(connection, *month, events, [&] {
+      if (const auto row = image.first()) read(*row, event->getImageData());
+    });
     size += event->getImageData().getValueString(data::ImageData::_IMAGE_DATA).size();
     if (size > mostImages) {
       log(Warning, "SYS") << "event log: some pictures of a long list are left out";
@@ -296,12 +373,10 @@ std::vector<LogEventPtr> readEvents(Connection* connection, const Places& places
   return EntitiesById<LogEvent>("PLACE", rows).inOrder(places);
 }
 
-Pieces<LogEventPtr> findEvents(const Months& months, Search search, bool withImages, int& total) {
+Pieces<LogEventPtr> findEvents(Months months, Search search, bool withImages, int& total) {
   if (search.order.empty()) search.order = newestFirst;
-  const Page page = findPage(months, events, search);
-  total = search.total ? page.total : 0;
   Connection* const connection = search.connection;
-  return inPieces(placesOf(page, events, search),
+  return inPieces(find(std::move(months), events, search, total),
                   [connection, withImages, size = std::size_t{0}](const Places& places) mutable {
                     const auto list = readEvents(connection, places);
                     if (withImages) readImages(connection, list, size);
@@ -347,9 +422,7 @@ Pieces<data::AlertPtr> LogHelper::getAlerts(Connection* connection, const Query&
   Search search = searchOf<Alert>(connection, query);
   for (const std::string& word : query.getSearchText()) addTerm(search, patternOf(word));
   search.total = true;
-  const Page page = findPage(monthsOf(connection), alerts, search);
-  total = page.total;
-  return inPieces(placesOf(page, alerts, search), [connection](const Places& places) {
+  return inPieces(find(monthsOf(connection), alerts, search, total), [connection](const Places& places) {
     Statement rows = rowsAt(connection, alerts, places);
     return EntitiesById<Alert>("PLACE", rows,
                                [](const Row& row) {

@@ -149,7 +149,7 @@ sqlite3_stmt* Statement::prepare() {
     return statement;
   } catch (const SqliteException& e) {
     LastError::getInstance()->setError(LastError::_COMPILE_ERROR, e.what(), sql_);
-    throw DatabaseException(DatabaseException::_QUERY_COMPILE_ERROR, e.what());
+    throw DatabaseException(DatabaseException::_QUERY_COMPILE_ERROR, e.what(), e.errorCode());
   }
 }
 
@@ -207,7 +207,7 @@ bool Statement::Cursor::next() {
   if (result != SQLITE_ROW) {
     const SqliteException error(of_.database_->handle());
     LastError::getInstance()->setError(LastError::_EXECUTE_ERROR, error.what(), of_.sql_);
-    throw DatabaseException(of_.failure_, error.what());
+    throw DatabaseException(of_.failure_, error.what(), error.errorCode());
   }
   for (std::size_t i = 0; i < row_.cells_.size(); ++i)
     row_.cells_[i] = readColumn(statement_, static_cast<int>(i));

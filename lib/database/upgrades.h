@@ -13,7 +13,7 @@ struct Upgrade {
 };
 
 // All of them in order. They start from schema.sql and run on every new database too. One that has landed
-// never changes: sites have it already.
+// never changes: sites have it already. Take the next number; gaps mean nothing.
 const std::vector<Upgrade>& upgrades();
 
 }  // namespace quorvex::database

@@ -98,15 +98,17 @@ void takePeriods(Connection* connection, const Ids& rows) {
 
 void narrowPeriods(Connection* connection, const Ids& rows) {
   if (rows.empty()) return;
-  // A start that has passed and an end on the last day that terminals know keep nobody out.
-  Statement late(connection), early(connection), heirs(connection), group(connection);
-  late << "STTDT > IFNULL((SELECT G.STTDT" << ofGroup << "), " << data::DateTimeUtil::getCurrentTimeString()
-       << ")";
-  early << "EXPDT < IFNULL((SELECT G.EXPDT" << ofGroup << "), '2030-12-31')";
+  // A start that has passed and an end on the last day that terminals know keep nobody out. Whoever inherited
+  // no more because of them would keep his right when the group loses it.
+  Statement late(connection), early(connection), own(connection), heirs(connection), group(connection);
+  late << "STTDT > IFNULL((SELECT G.STTDT" << ofGroup << "), '')";
+  early << "EXPDT < MIN('2030-12-31', IFNULL((SELECT G.EXPDT" << ofGroup << "), '2030-12-31'))";
+  own << "(" << early << " OR " << late << " AND STTDT > " << data::DateTimeUtil::getCurrentUTCString()
+      << ")";
   group << "T_USR.USRGRUID";
-  heirs << "UPDATE T_USR SET IHR = CASE WHEN " << late << " OR " << early << " THEN 'N' ELSE 'Y' END"
-        << ", STTDT = CASE WHEN " << late << " THEN STTDT ELSE (SELECT G.STTDT" << ofGroup << ") END"
-        << ", EXPDT = CASE WHEN " << early << " THEN EXPDT ELSE (SELECT G.EXPDT" << ofGroup << ") END"
+  heirs << "UPDATE T_USR SET IHR = CASE WHEN " << own << " THEN 'N' ELSE 'Y' END"
+        << ", STTDT = CASE WHEN " << own << " AND " << late << " THEN STTDT ELSE (SELECT G.STTDT" << ofGroup
+        << ") END, EXPDT = CASE WHEN " << early << " THEN EXPDT ELSE (SELECT G.EXPDT" << ofGroup << ") END"
         << " WHERE IHR = 'Y' AND USRUID IN " << rows << " AND " << hasPeriod(group);
   requireStored(heirs.run());
 }

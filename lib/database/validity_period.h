@@ -33,8 +33,9 @@ std::vector<std::int64_t> changePeriods(Connection* connection, const std::vecto
 // Those of the rows that inherit take their group's dates, even when it has none.
 void takePeriods(Connection* connection, const std::vector<std::int64_t>& rows);
 
-// The same for dates that nobody may have chosen, like those of a form for a new user: an earlier end and a
-// later start than the group's stay, and end the inheritance. In a group without a period all stay.
+// The same for dates that nobody may have chosen, like those of a form for a new user: an earlier end than
+// the group's, and a later start that is still to come, end the inheritance. Then the narrower of each date
+// counts. In a group without a period all stay.
 void narrowPeriods(Connection* connection, const std::vector<std::int64_t>& rows);
 
 void endInheritance(Connection* connection, const std::vector<std::int64_t>& rows);

@@ -90,27 +90,40 @@ TEST(UserCsv, RefusesWhatIsNoUser) {
 
 // Who comes in can be saved afterwards.
 TEST(UserCsv, TakesNothingThatAFormWouldRefuse) {
-  const auto keys = {"user_id",  "name",           "phone",          "email",
-                     "login_id", "security_level", "start_datetime", "expiry_datetime"};
+  const auto keys = {"user_id",  "name",           "phone",          "email",           "title",
+                     "login_id", "security_level", "start_datetime", "expiry_datetime", "display_message"};
   UserCsv csv(columns(keys));
   csv.readHeader({keys.begin(), keys.end()});
   std::string leftOut;
   ptree saved;
-  csv.read({"7", "Ann", "call me", "ann", std::string(33, 'a'), "high", "1900-01-01 00:00:00",
-            "2099-12-31 00:00:00"},
+  csv.read({"7", "Ann", "call me", "ann", std::string(33, 't'), std::string(33, 'a'), "high",
+            "1900-01-01 00:00:00", "2099-12-31 00:00:00", std::string(65, 'm')},
            leftOut)
-      .save(saved, {"phone", "email", "login_id", "security_level", "start_datetime", "expiry_datetime"});
-  EXPECT_EQ(leftOut, "phone, email, login_id, security_level");
+      .save(saved, {keys.begin(), keys.end()});
+  EXPECT_EQ(leftOut, "phone, email, title, login_id, security_level, display_message");
   EXPECT_EQ(writeJson(saved, false),
             R"({"user_id":"7","name":"Ann","start_datetime":"1999-12-31T00:00:00.00Z",)"
             R"("expiry_datetime":"2031-01-01T23:59:59.00Z","pin_exists":"false","password_exists":"false"})"
             "\n");
   EXPECT_NO_THROW(fromJson<User>(saved));
   leftOut.clear();
-  EXPECT_EQ(
-      csv.read({"7", "Ann", "555-12", "ann@site.org", "ann", "5"}, leftOut).getValueString(User::_LOGIN_ID),
-      "ann");
+  EXPECT_EQ(csv.read({"7", "Ann", "555-12", "ann@site.org", "Dr", "ann", "5"}, leftOut)
+                .getValueString(User::_LOGIN_ID),
+            "ann");
   EXPECT_EQ(leftOut, "");
+}
+
+TEST(UserCsv, CutsNamesToWhatAFormTakes) {
+  UserCsv csv(columns({"user_id", "name"}));
+  csv.readHeader({"user_id", "name"});
+  for (const std::string character : {"a", "\xc3\xa9", "\xed\x99\x8d", "\xf0\x9f\x9a\xaa"}) {
+    std::string name, leftOut;
+    for (int i = 0; i < 48; ++i) name += character;
+    EXPECT_EQ(csv.read({"7", name}, leftOut).getValueString(User::_NM), name);
+    EXPECT_EQ(leftOut, "");
+    EXPECT_EQ(csv.read({"7", name + character + "a"}, leftOut).getValueString(User::_NM), name);
+    EXPECT_EQ(leftOut, "name");
+  }
 }
 
 }  // namespace quorvex::data

@@ -4,6 +4,7 @@
 #include <csignal>
 
 #include "common/configuration.h"
+#include "common/file.h"
 #include "support/log_test.h"
 
 using namespace quorvex;
@@ -112,6 +113,50 @@ TEST_F(LogArchiveTest, GivesAnOlderBackupWhatCameAfterIt) {
   LogHelper::backupLogTables(con, 2);
   EXPECT_EQ(found(), "2502 27") << "2501 of March, and the one of 2012";
   EXPECT_EQ(table("SELECT COUNT(*) FROM backup.T_LG201503"), "2501") << "the only copy stays";
+}
+
+TEST_F(LogArchiveTest, HidesNoOtherEventsWhenOldOnesAreLost) {
+  ASSERT_TRUE(upload(record(0, "2016-01-01T00:00:00", 4102)));
+  LogHelper::backupLogTables(con, 2);
+  const auto showsNewest = [](database::Connection* connection) {
+    int total = 0;
+    bool shown = true;
+    for (const char* query : {R"({"limit": 9})", R"({"total": false, "orders": [{"column": "index"}]})"}) {
+      const auto next =
+          LogHelper::getEvents(connection, data::fromJson<data::Query>(parseJson(query)), total);
+      shown &= next().at(0)->getValueInt(data::LogEvent::_DEVICE_LOG_IDX) == 0;
+    }
+    database::inOnePiece(LogHelper::getAlerts(connection, {}, total));
+    return shown;
+  };
+  const std::size_t page = 4096;
+  const std::string site = folder / "site.db", archive = site + ".log.bk";
+  const std::int64_t devices =
+      (query() << "SELECT rootpage FROM main.sqlite_master WHERE name = 'T_DEV'").value<std::int64_t>();
+  connection_.close();
+
+  const std::string sound = readFile(archive);
+  for (std::size_t lost = page; lost < sound.size(); lost += 5 * page) {
+    writeFile(archive, std::string(sound).replace(lost, page, page, 'x'));
+    ASSERT_TRUE(connection_.open());
+    EXPECT_TRUE(showsNewest(con)) << lost;
+    connection_.close();
+  }
+
+  // The alerts' names come from the main file.
+  writeFile(archive, sound);
+  const std::string main = readFile(site);
+  writeFile(site, std::string(main).replace((devices - 1) * page, page, page, 'x'));
+  ASSERT_TRUE(connection_.open());
+  EXPECT_THROW(found(), database::DatabaseException);
+  connection_.close();
+
+  writeFile(site, main);
+  ASSERT_TRUE(connection_.open());
+  std::filesystem::remove(archive);
+  database::Connection later(site, "");
+  ASSERT_TRUE(later.open());
+  EXPECT_TRUE(showsNewest(&later) && showsNewest(con));
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "data/date_time_util.h"
 #include "database/transaction.h"
 #include "database/user_group_helper.h"
 #include "database/user_helper.h"
@@ -108,20 +109,63 @@ TEST_F(ValidityPeriodTest, ADateOfOnesOwnEndsTheInheritance) {
 }
 
 TEST_F(ValidityPeriodTest, NewPeopleKeepOnlyWhatIsNarrowerThanTheirGroup) {
-  const std::string form = start(2001) + R"(,"expiry_datetime":"2030-12-31T23:59:00.00Z",)";
+  ASSERT_EQ(create(R"("id":"300","name":"Summer",)" + below(1) + "," + start(2030) +
+                   R"(,"expiry_datetime":"2031-01-01T00:00:00.00Z")"),
+            0);
+  const std::string lastDay = R"(,"expiry_datetime":"2030-12-31T23:59:00.00Z",)",
+                    form = start(2001) + lastDay;
   const struct {
     std::string user, after;
   } cases[] = {{form + in(100), "Y-2025"},
                {form + in(200), "Y2010-"},
                {form + in(1), "Y2001-2030"},
-               {start(2001) + "," + end(2024) + "," + in(100), "N-2024"},
-               {start(2011) + "," + end(2030) + "," + in(200), "N2011-2030"}};
+               {form + in(300), "Y2030-2031"},
+               // A start counts while it is to come.
+               {start(2015) + lastDay + in(200), "Y2010-"},
+               {start(2030) + lastDay + in(200), "N2030-"},
+               {start(2029) + lastDay + in(300), "Y2030-2031"},
+               // With an end of one's own goes the later start.
+               {start(2001) + "," + end(2024) + "," + in(100), "N2001-2024"},
+               {start(2001) + "," + end(2024) + "," + in(200), "N2010-2024"},
+               {start(2011) + "," + end(2030) + "," + in(200), "N2011-2030"},
+               {end(2030) + "," + in(200), "N2010-2030"}};
   for (const auto& [user, after] : cases)
     undo([&, u = user, a = after] {
       EXPECT_EQ(enroll(R"("user_id":"7","inherited":"true",)" + u), 0);
       EXPECT_EQ(periods("USRID = '7'"), "7:" + a) << u;
     });
   EXPECT_EQ(enroll(R"("user_id":"7","inherited":"true",)" + start(2028) + "," + in(100)), 131086);
+}
+
+TEST_F(ValidityPeriodTest, WhoCameYearsAgoLosesHisRightWithHisGroup) {
+  ASSERT_EQ(enroll(R"("user_id":"14","inherited":"true",)" + start(2015) +
+                   R"(,"expiry_datetime":"2030-12-31T23:59:00.00Z",)" + in(1)),
+            0);
+  EXPECT_EQ(update(1, start(2010) + "," + end(2028)), 0);
+  EXPECT_EQ(periods("USRID = '14'"), "14:Y2010-2028");
+  EXPECT_EQ(update(1, end(2025)), 0);
+  EXPECT_EQ(periods("USRID = '14'"), "14:Y2010-2025");
+}
+
+TEST_F(ValidityPeriodTest, AStartHasPassedByUtcWhereverTheBoardIs) {
+  const auto startIn = [](int minutes) {
+    const auto time = boost::posix_time::second_clock::universal_time() + boost::posix_time::minutes(minutes);
+    return R"("start_datetime":")" + data::DateTimeUtil::toRfc3339String(time) + '"';
+  };
+  for (const char* zone : {"KST-9", "EST5"}) {
+    setenv("TZ", zone, 1);
+    tzset();
+    undo([&] {
+      EXPECT_EQ(update(1, end(2030)), 0);
+      EXPECT_EQ(enroll(R"("user_id":"21","inherited":"true",)" + startIn(60) + "," + in(1)), 0);
+      EXPECT_EQ(enroll(R"("user_id":"22","inherited":"true",)" + startIn(-60) + "," + in(1)), 0);
+      EXPECT_EQ(table("SELECT IHR, STTDT IS NULL FROM T_USR WHERE USRID IN ('21', '22') ORDER BY USRID"),
+                "N 0\nY 1")
+          << zone;
+    });
+  }
+  unsetenv("TZ");
+  tzset();
 }
 
 TEST_F(ValidityPeriodTest, ListsAndTerminalsGiveNoRightBack) {
