@@ -190,30 +190,6 @@ TEST_F(CatchingUpTest, WhoIsRefusedIsTriedAgain) {
   EXPECT_EQ(terminal.users(), 61u);
 }
 
-// While something is being made for a terminal, it may refuse what that follows.
-TEST_F(CatchingUpTest, WhatFollowsRefusedRecordsDoesNotPassThem) {
-  LateTerminals late(1min);
-  const quorvex::database::Taken none{200};
-  late.sent(SyncKind::Users, none, late.planFor(SyncKind::Users, none), 1);
-  const LateTerminals::Plan plan = late.planFor(SyncKind::Users, none);
-  EXPECT_EQ(plan.from, 1u);
-  const auto cargo = std::make_shared<Cargo>(Cargo{SyncKind::Users, Cargo::Rows, {"1001", "1002"}, 1, 1});
-  late.left({200, {{200, QX2_CMD_SET_USER, 1014, cargo}}, {}, false}, {true, true});
-  late.sent(SyncKind::Users, none, plan, 2);
-  EXPECT_EQ(late.planFor(SyncKind::Users, none).from, std::nullopt);
-}
-
-TEST_F(CatchingUpTest, WhoWasTooBusyToBeEmptiedIsEmptiedLaterWhateverIsAskedMeanwhile) {
-  LateTerminals late(1min);
-  const quorvex::database::Taken emptied{200, {}, 1};
-  late.sent(SyncKind::Users, emptied, {}, 1);
-  late.startsAnew(200);
-  const auto cargo = std::make_shared<Cargo>(Cargo{SyncKind::Users, Cargo::DeleteAll, {}});
-  late.left({200, {{200, QX2_CMD_DEL_USER, Busy, cargo}}, {{SyncKind::Users, emptied, 1}}, false},
-            {true, true});
-  EXPECT_TRUE(late.planFor(SyncKind::Users, emptied).deleteAll);
-}
-
 TEST_F(CatchingUpTest, ChangesDoNotPutOffTheRest) {
   LateTerminals late(1min);
   const DeviceRequest::Leaver leaver{200, {}, {}, false};

@@ -300,7 +300,7 @@ Groups groupsOf(SyncKind kind, const Wanted& wanted, const DeviceTask& task, Dev
     }
     plan.deleteAll |= wanted.clean;
     log(Debug, "SYS") << "sync " << lowerName(kind) << " for device: " << taken.device;
-    if (plan.deleteAll || !plan.again.empty() || plan.from < wanted.version)
+    if (plan.deleteAll || !plan.retried.empty() || plan.from < wanted.version)
       groups[{plan, ownRows ? taken.device : 0}].push_back(taken);
     else
       request.addGoal({kind, {taken.device, plan.from, taken.losses}, wanted.version});
@@ -328,11 +328,11 @@ void syncRules(SyncKind kind, const Wanted& wanted, bool members, const DeviceTa
     if (plan.deleteAll && kind != SyncKind::RemovalJobs) sender.deleteAll();
     const DueRows rows = SyncHelper::getUpdatedRows(connection(), kind, from, wanted.version);
     const auto alone = std::partition_point(rows.begin(), rows.end(),
-                                            [&](const auto& row) { return row.version < plan.alone; });
+                                            [&](const auto& row) { return row.version < plan.aloneBelow; });
     sender.update({rows.begin(), alone}, 1, true);
     sender.update({alone, rows.end()}, ROWS_IN_A_FRAME, true);
     if (!plan.deleteAll)
-      sender.remove(SyncHelper::getDeletedRows(connection(), kind, from, wanted.version), plan.alone);
+      sender.remove(SyncHelper::getDeletedRows(connection(), kind, from, wanted.version), plan.aloneBelow);
     setGoals(kind, plan, terminals, wanted.version, task, request);
   }
 }
@@ -408,11 +408,11 @@ void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, std::uint3
   if (plan.deleteAll)
     sender.deleteAll();
   else
-    sender.remove(SyncHelper::getDeletedRows(connection(), kind, from, version), plan.alone);
+    sender.remove(SyncHelper::getDeletedRows(connection(), kind, from, version), plan.aloneBelow);
 
   DueRows due = SyncHelper::getUpdatedRows(connection(), kind, from, version, MOST_USERS);
   bool unfinished = due.size() >= MOST_USERS && due.back().version < version;
-  const auto isAlone = [&](const auto& row) { return row.version < plan.alone; };
+  const auto isAlone = [&](const auto& row) { return row.version < plan.aloneBelow; };
   const std::size_t mostAlone = std::clamp<std::size_t>(MOST_FRAMES / terminals.size(), 20, MOST_ALONE);
   auto alone = std::partition_point(due.begin(), due.end(), isAlone);
   if (alone - due.begin() > static_cast<std::ptrdiff_t>(mostAlone)) {  // with all of the last one's version
@@ -429,12 +429,12 @@ void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, std::uint3
     // Those who are furthest behind come first, until others have caught up and share their frames.
     if (!change && std::exchange(request.full, true)) return;
     sender.update(SyncHelper::getNewestUsers(connection(), NEWEST_USERS, MOST_USERS),
-                  plan.alone > 0 ? 1 : ROWS_IN_A_FRAME, false);
+                  plan.aloneBelow > 0 ? 1 : ROWS_IN_A_FRAME, false);
     if (change) return;
   }
   sender.update({due.begin(), alone}, 1, true);
   sender.update({alone, due.end()}, ROWS_IN_A_FRAME, true);
-  sender.remove(withoutVersion(sender.update(withoutVersion(plan.again), 1, false)), 1, false);
+  sender.remove(withoutVersion(sender.update(withoutVersion(plan.retried), 1, false)), 1, false);
   if (task.command.task == TASK_SYNC_ALL && due.size() > ROWS_IN_A_FRAME)
     task.late.sentStep(devicesOf(terminals), std::chrono::steady_clock::now() - begin);
   setGoals(kind, plan, terminals, unfinished ? due.back().version : version, task, request);

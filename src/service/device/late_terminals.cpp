@@ -1,20 +1,11 @@
 #include "service/device/late_terminals.h"
 
 #include <algorithm>
-#include <tuple>
 
 #include "common/logger.h"
 #include "service/service_manager.h"
 
-using quorvex::database::Taken;
-
 namespace {
-
-constexpr std::size_t MOST_AGAIN = 500;  // a full terminal refuses all from some user on
-
-void remove(std::vector<std::string>& from, const std::string& id) {
-  from.erase(std::remove(from.begin(), from.end(), id), from.end());
-}
 
 void logRefusal(std::uint32_t device, const std::vector<std::string>& refused, int code) {
   std::string names;
@@ -34,7 +25,7 @@ void LateTerminals::returned(std::uint32_t device) {
   const std::lock_guard<std::mutex> lock(mutex_);
   Terminal& terminal = terminals_[device];
   terminal.late = true;
-  if (terminal.silent) terminal.until = terminal.again = Clock::now();
+  if (terminal.refusals.silent()) terminal.retryAt = terminal.until = Clock::now();
 }
 
 bool LateTerminals::isFilled(std::uint32_t device) const {
@@ -45,54 +36,23 @@ bool LateTerminals::isFilled(std::uint32_t device) const {
 
 void LateTerminals::startsAnew(std::uint32_t device) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  Terminal anew;
-  anew.late = true;
-  for (const auto& [name, kind] : terminals_[device].kinds)  // which somebody may still be waiting for
-    if (kind.deleteAll) anew.kinds[name] = {kind.losses, true};
-  terminals_[device] = std::move(anew);
+  Terminal& terminal = terminals_[device];
+  terminal.refusals.forget();
+  terminal = Terminal{std::move(terminal.refusals)};
+  terminal.late = true;
 }
 
 // What each is sent
 
-bool LateTerminals::Plan::operator<(const Plan& other) const {
-  return std::tie(taken, from, deleteAll, alone, again) <
-         std::tie(other.taken, other.from, other.deleteAll, other.alone, other.again);
-}
-
 LateTerminals::Plan LateTerminals::planFor(SyncKind kind, const Taken& taken) {
-  Plan plan;
-  plan.taken = plan.from = taken.version;
   const std::lock_guard<std::mutex> lock(mutex_);
-  const auto terminal = terminals_.find(taken.device);
-  if (terminal == terminals_.end()) return plan;
-  const auto found = terminal->second.kinds.find(kind);
-  if (found == terminal->second.kinds.end()) return plan;
-  Kind& known = found->second;
-  if (known.losses != taken.losses) {
-    terminal->second.kinds.erase(found);
-    return plan;
-  }
-  plan.deleteAll = known.deleteAll;
-  plan.alone = known.alone;
-  if (terminal->second.retries && kind != SyncKind::Users) {  // of rules there are few: all of them again
-    known.refused.clear();
-    known.sent.reset();
-  }
-  plan.from = std::max(taken.version, known.sent);
-  if (terminal->second.retries)
-    plan.again.assign(known.refused.begin(),
-                      known.refused.begin() + std::min(known.refused.size(), MOST_AGAIN));
-  return plan;
+  Terminal& terminal = terminals_[taken.device];
+  return terminal.refusals.planFor(kind, taken, terminal.retries);
 }
 
 void LateTerminals::sent(SyncKind kind, const Taken& taken, const Plan& plan, std::uint32_t upTo) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  Kind& known = terminals_[taken.device].kinds[kind];
-  if (known.losses != taken.losses) known = {};
-  known.losses = taken.losses;
-  // Meanwhile it may have refused what these rows follow.
-  if (std::max(taken.version, known.sent) >= plan.from)
-    known.sent = std::max(known.sent, std::optional(upTo));
+  terminals_[taken.device].refusals.sent(kind, taken, plan, upTo);
 }
 
 void LateTerminals::sentStep(const std::vector<std::uint32_t>& devices, Clock::duration building) {
@@ -113,139 +73,75 @@ LateTerminals::Clock::time_point LateTerminals::nextStep() const {
 
 // What each has answered
 
-// It has not taken everything behind this version.
-void LateTerminals::goBack(const Cargo& cargo, Kind& kind) {
-  if (!cargo.first || !kind.sent) return;
-  if (*cargo.first == 0)
-    kind.sent.reset();
-  else
-    kind.sent = std::min(*kind.sent, *cargo.first - 1);
-}
-
-void LateTerminals::refuse(const DeviceRequest::PacketCode& frame, Terminal& terminal,
-                           std::vector<std::string>& refused) {
-  const Cargo& cargo = *frame.cargo;
-  Kind& kind = terminal.kinds[cargo.kind];
-  if (cargo.ids.size() > 1) {
-    kind.alone = std::max(kind.alone, cargo.last + 1);
-    return goBack(cargo, kind);
-  }
-  for (const std::string& id : cargo.ids) {
-    remove(kind.refused, id);
-    kind.refused.push_back(id);
-    refused.push_back(id);
-  }
-  terminal.silent = frame.code == TimedOut;
-  terminal.code = frame.code;
-}
-
-void LateTerminals::take(const DeviceRequest::PacketCode& frame, bool endedTheLink, Terminal& terminal,
-                         std::vector<std::string>& refused) {
-  const Cargo& cargo = *frame.cargo;
-  Kind& kind = terminal.kinds[cargo.kind];
-  if (frame.code == 0) {
-    if (!kind.refused.empty())
-      for (const std::string& id : cargo.ids) remove(kind.refused, id);
-  } else if (cargo.what == Cargo::DeleteAll) {
-    kind.deleteAll = frame.code == Busy;
-  } else if (endedTheLink && (cargo.ids.size() == 1 || cargo.ids.front() == kind.brokeOver)) {
-    // Perhaps. One record comes again by itself then, and at the second time after a pause. Many are divided.
-    refuse(frame, terminal, refused);
-    terminal.silent = cargo.ids.front() != kind.brokeOver;
-    kind.brokeOver = cargo.ids.front();
-  } else if (endedTheLink) {
-    kind.brokeOver = cargo.ids.front();
-    goBack(cargo, kind);
-  } else if (frame.code == NotConnected || frame.code == Busy) {
-    goBack(cargo, kind);
-  } else {
-    refuse(frame, terminal, refused);
-  }
-}
-
-// When it is sent once more what it refuses.
-void LateTerminals::planRetry(Terminal& terminal, bool refusesAny, bool tookSome,
-                              Clock::time_point now) const {
+// When it is sent once more what it refuses: after 1, 2, 4 … 60 minutes. Who was only silent is sent it each
+// minute, and at once when he speaks again or has a new link.
+void LateTerminals::planRetry(Terminal& terminal, bool tookSome, Clock::time_point now) const {
   const bool retried = std::exchange(terminal.retries, false);
-  if (!refusesAny) {
-    terminal.again = {};
+  if (!terminal.refusals.any()) {
+    terminal.retryAt.reset();
     terminal.pause = {};
-    terminal.silent = false;
-    terminal.code = 0;
-  } else if (retried || terminal.again == Clock::time_point()) {
-    const auto longest = (terminal.silent ? 1 : 60) * minute_;
+  } else if (retried || !terminal.retryAt) {
+    const auto longest = (terminal.refusals.silent() ? 1 : 60) * minute_;
     terminal.pause = std::clamp<Clock::duration>(2 * terminal.pause, minute_, longest);
-    terminal.again = now + terminal.pause;
-  } else if (terminal.silent && tookSome) {
-    terminal.again = now;  // it speaks again
+    terminal.retryAt = now + terminal.pause;
+  } else if (terminal.refusals.silent() && tookSome) {
+    terminal.retryAt = now;
   }
 }
 
+// The first line that is true of a terminal says when it is sent more. Whichever that is, what it refuses is
+// tried again at its own time: see planRetry().
+//
+//   away                 with its next link; at once if it has that already
+//   not noted            after a minute: it is sent the same again
+//   busy                 after 3 s, doubled up to a minute
+//   divided              at once
+//   more to come         with the next step
+//   full                 when refusals are tried again
+//   lacks something new  at once; from the fifth round on after a minute
+//   refuses              when refusals are tried again
+//   has all              never
 LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, const Answer& answer) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  Terminal& terminal = terminals_[leaver.device];
   const auto now = Clock::now();
-  bool away = false, busy = false, divided = false, tookSome = false;
-  std::vector<std::string> refused;
-  // What is known of it may have been forgotten while this was on its way.
-  for (const auto& goal : leaver.goals) terminal.kinds.try_emplace(goal.kind, Kind{goal.before.losses});
-  std::map<SyncKind, const Cargo*> unanswered;  // the first one, when the link ended
-  for (const auto& frame : leaver.frames)
-    if (frame.brokeOff && frame.cargo) unanswered.insert({frame.cargo->kind, frame.cargo.get()});
-  // Refusals last: who takes the members of a group, but not the group, refuses it.
-  for (const bool good : {true, false})
-    for (const auto& frame : leaver.frames) {
-      if (!frame.cargo || (frame.code == 0) != good) continue;
-      const auto first = unanswered.find(frame.cargo->kind);
-      take(frame, first != unanswered.end() && first->second == frame.cargo.get(), terminal, refused);
-      away |= frame.code == NotConnected;
-      busy |= frame.code == Busy;
-      divided |= !good && frame.cargo->ids.size() > 1;
-      tookSome |= good && frame.cargo->what == Cargo::Rows;
-    }
-  bool refusesAny = false;
-  for (auto& [name, kind] : terminal.kinds) {
-    refusesAny |= !kind.refused.empty();
-    // From here on the database tells it better.
-    if (kind.refused.empty() && !answer.busy) kind.sent.reset();
-  }
+  Terminal& terminal = terminals_[leaver.device];
+  const Refusals::Outcome outcome = terminal.refusals.answered(leaver, answer.moreOnTheWay);
+  const bool refuses = terminal.refusals.any();
+  const int code = terminal.refusals.code();
+  if (!outcome.refused.empty()) logRefusal(leaver.device, outcome.refused, code);
+  planRetry(terminal, outcome.tookSome, now);
+  terminal.timesBusy = outcome.busy ? terminal.timesBusy + 1 : 0;
   if (answer.sentAll) terminal.filled = false;
-  if (!refused.empty()) logRefusal(leaver.device, refused, terminal.code);
-  planRetry(terminal, refusesAny, tookSome, now);
-  terminal.busy = busy ? terminal.busy + 1 : 0;
 
-  const auto after = [&](Clock::duration wait) -> Next {
+  const auto after = [&](Clock::duration wait, int why = 0) -> Next {
     terminal.late = true;
     terminal.until = now + wait;
+    if (why != 0) return {{}, why};
     return {std::chrono::ceil<std::chrono::milliseconds>(wait)};
   };
-  if (away) {
-    after({});  // over its next link, if it hasn't that already
-    return {{}, NotConnected};
+  const bool full = leaver.unfinished && !outcome.tookSome && !outcome.refused.empty();
+  if (outcome.away) return after({}, NotConnected);
+  if (!answer.noted) return after(minute_, 800);
+  if (outcome.busy)
+    return after(std::min(minute_, minute_ / 20 * (1 << std::min(terminal.timesBusy - 1, 5))));
+  if (outcome.divided) return after({});
+  if (leaver.unfinished && !full) {
+    after({});
+    terminal.wantsStep = true;
+    return {std::chrono::ceil<std::chrono::milliseconds>(std::max(nextStep() - now, Clock::duration()))};
   }
-  if (!answer.noted) {  // it would be sent the same for ever
-    after(minute_);
-    return {{}, 800};
+  if (full) {
+    terminal.rounds = 0;
+    return after(*terminal.retryAt - now, code);
   }
-  if (busy)
-    return after(std::min<Clock::duration>((1 << std::min(terminal.busy - 1, 5)) * minute_ / 20, minute_));
-  if (divided) return after({});
-  if (leaver.unfinished) {
-    if (tookSome || refused.empty()) {
-      after({});
-      terminal.wantsStep = true;
-      return {std::chrono::ceil<std::chrono::milliseconds>(std::max(nextStep() - now, Clock::duration()))};
-    }
-    after(terminal.again - now);  // it is full
-  } else if (answer.lacks && !refusesAny) {
-    // Mostly that was on its way meanwhile. But nothing is sent for ever, and no change puts off the rest.
-    if (!answer.sentAll) return after(std::max(Clock::duration(), terminal.until - now));
-    return after(++terminal.rounds < 5 ? Clock::duration() : minute_);
+  if (answer.lacks && !refuses) {  // mostly that was on its way meanwhile
+    if (answer.sentAll) return after(++terminal.rounds < 5 ? Clock::duration() : minute_);
+    return after(std::max(Clock::duration(), terminal.until - now));  // no change puts off the rest
   }
   terminal.rounds = 0;
-  const int code = terminal.code;
-  if (!terminal.late && !refusesAny && !answer.busy) terminals_.erase(leaver.device);
-  return {{}, code};
+  if (refuses) return {{}, code};
+  if (!terminal.late && !answer.moreOnTheWay) terminals_.erase(leaver.device);
+  return {};
 }
 
 // Whose turn it is
@@ -281,7 +177,7 @@ std::vector<std::uint32_t> LateTerminals::takeDue(const std::set<std::uint32_t>&
   std::vector<std::uint32_t> due;
   for (auto& [device, terminal] : terminals_) {
     if (!terminal.isDue(now, steps) || busy.count(device) > 0) continue;
-    terminal.retries = terminal.again != Clock::time_point() && terminal.again <= now;
+    terminal.retries = terminal.retryIsDue(now);
     terminal.late = terminal.wantsStep = false;
     due.push_back(device);
   }
