@@ -95,6 +95,22 @@ TEST(Process, TellsTheLauncherThatItCannotStart) {
   }
 }
 
+// A browser must get in to set the address right.
+TEST(Process, StartsThoughItsAddressIsAnothers) {
+  for (const std::string address : {"192.0.2.1", "2001:db8::1"}) {
+    RunningServer server;
+    quorvex::ptree settings;
+    settings.put("Quorvex.server_addr", address);
+    quorvex::writeJsonFile(server.path("system.conf"), settings);
+    server.start();
+    server.waitForLog("fastcgi service is started");
+    EXPECT_THAT(server.log(), ContainsRegex("E <NET> .*" + address));
+    ASSERT_EQ(std::system(("ip address add " + address + " dev lo").c_str()), 0);
+    boost::asio::io_context context;
+    EXPECT_NO_THROW(tcp::socket(context).connect({boost::asio::ip::make_address(address), 51212})) << address;
+  }
+}
+
 TEST(Process, WaitsForTheEndOfAnotherInItsFolder) {
   RunningServer server;
   const int other = open(server.path("").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
