@@ -273,11 +273,12 @@ bool Configuration::setEnableDatabaseEncryption(bool on) {
   return save();
 }
 
-// Otherwise the next start would fail, and REST with it, so that nobody could take these back.
+// At another board's address no terminal would get in.
 bool Configuration::canListenAt(const std::string& address) const {
   return canBind(address, "0");
 }
 
+// With a port that is taken the next start would fail, and REST with it, so that nobody could take it back.
 // Port 0 would be another one after each start, where no terminal finds the server.
 bool Configuration::canListenOn(const std::string& port) const {
   return port == std::to_string(firstPort_) || (port != "0" && canBind("", port));

@@ -68,7 +68,7 @@ class Copy {
   Copy(const DatabaseFile& from, const std::string& target, const Stopped& stopped)
       : target_(target), path_(unfinished(target)), stopped_(stopped) {
     removeUnfinishedCopy(target);
-    if (!hasRoom(path_, sizeOf(from.path) + sizeOf(from.path + "-wal")))
+    if (!hasRoom(path_, databaseSize(from.path)))
       throw std::runtime_error("the disk has no room for " + target);
     file_ = open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     if (file_ < 0) throw std::runtime_error("cannot write " + path_ + ": " + std::strerror(errno));
@@ -105,6 +105,10 @@ void open(Connection& connection, const std::string& path) {
 }
 
 }  // namespace
+
+std::uintmax_t databaseSize(const std::string& path) {
+  return sizeOf(path) + sizeOf(path + "-wal");
+}
 
 void copyDatabase(const DatabaseFile& from, const std::string& target, const Stopped& stopped) {
   Copy copy(from, target, stopped);

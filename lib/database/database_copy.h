@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
 
@@ -9,6 +10,9 @@ namespace quorvex::database {
 struct DatabaseFile {
   std::string path, key;
 };
+
+// The bytes that a copy needs; 0 for a missing file.
+std::uintmax_t databaseSize(const std::string& path);
 
 // Both copy a whole database as it is at one moment, while others go on writing to it. The copy is written
 // beside its place, for nobody else to read, and takes it when it is whole and on the disk. Whatever keeps it

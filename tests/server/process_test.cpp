@@ -6,6 +6,8 @@
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
+#include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -92,6 +94,22 @@ TEST(Process, TellsTheLauncherThatItCannotStart) {
     boost::asio::io_context context;
     const tcp::acceptor taken(context, tcp::endpoint(tcp::v4(), port));
     cannotStart(reason);
+  }
+}
+
+// A browser must get in to set the address right.
+TEST(Process, StartsThoughItsAddressIsAnothers) {
+  for (const std::string address : {"192.0.2.1", "2001:db8::1"}) {
+    RunningServer server;
+    quorvex::ptree settings;
+    settings.put("Quorvex.server_addr", address);
+    quorvex::writeJsonFile(server.path("system.conf"), settings);
+    server.start();
+    server.waitForLog("fastcgi service is started");
+    EXPECT_THAT(server.log(), ContainsRegex("E <NET> .*" + address));
+    ASSERT_EQ(std::system(("ip address add " + address + " dev lo").c_str()), 0);
+    boost::asio::io_context context;
+    EXPECT_NO_THROW(tcp::socket(context).connect({boost::asio::ip::make_address(address), 51212})) << address;
   }
 }
 
@@ -185,21 +203,29 @@ TEST(Site, ServesItsPages) {
   }
 }
 
-// Doors and sirens need no nginx.
-TEST(Site, RunsBeforeNginxCanStart) {
+// Doors and sirens need no nginx, but browsers do.
+TEST(Site, StartsNginxWheneverItCanAndEndsIt) {
   RunningServer server;
   const std::string ports = server.path("nginx/conf/nginx_http.conf");
   std::ofstream(ports) << "listen;";
   server.start(server.path(""), "./launcher");
   server.waitForLog("fastcgi service is started");
   std::ofstream(ports) << "listen 80;";
-  const auto deadline = std::chrono::steady_clock::now() + 30s;
-  while (server.read("nginx/logs/nginx.pid").empty() && std::chrono::steady_clock::now() < deadline)
-    std::this_thread::sleep_for(10ms);
   const auto [name, password] = server.firstLogin();
-  EXPECT_EQ(RestClient().logIn(name, password).code(), 0);
+  pid_t master = 0;
+  for (const bool killed : {false, true}) {
+    if (killed) kill(master, SIGKILL);  // its workers live on
+    const pid_t last = master;
+    const auto deadline = std::chrono::steady_clock::now() + 30s;
+    while ((master == 0 || master == last) && std::chrono::steady_clock::now() < deadline) {
+      std::this_thread::sleep_for(10ms);
+      master = std::atoi(server.read("nginx/logs/nginx.pid").c_str());
+    }
+    ASSERT_NE(master, last);
+    EXPECT_EQ(RestClient().logIn(name, password).code(), 0);
+  }
   EXPECT_EQ(server.stop(), 0);
-  EXPECT_THROW(RestClient().logIn(name, password), std::runtime_error) << "nginx has gone, too";
+  EXPECT_NE(kill(-master, 0), 0) << "nginx has gone, too";
 }
 
 }  // namespace

@@ -42,7 +42,7 @@ TEST_F(Operator, ChangesSettingsThatLast) {
     return browser.request("PUT", "/api/setting/quorvex", "{\"Quorvex\": {" + settings + "}}").code();
   };
   EXPECT_EQ(certificate().find("CN = 127.0.0."), std::string::npos);
-  // Ports of nginx and of the server itself, and the address of another board: the next start would fail.
+  // Ports of nginx and of the server itself: the next start would fail. And the address of another board.
   for (const char* port : {"80", "9000", "9002"})
     EXPECT_EQ(set(std::string(R"("server_addr": "192.0.2.1", "server_port": )") + port), 0);
   EXPECT_EQ(setting("server_addr") + setting("server_port"), "51212");

@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -132,6 +133,34 @@ TEST_F(EncryptionTest, ASwitchThatFailsLeavesTheBackup) {
   fs::create_directory("site.db.log.bk.enc");  // where the second export belongs
   EXPECT_EQ(request(1), 1000);
   EXPECT_EQ(readFile("site.db.bk"), "last night's");
+}
+
+// What is exported first becomes the backup, and all is exported again when the server stops.
+TEST_F(EncryptionTest, ASwitchThatTheDiskCannotHoldTwiceLeavesTheSite) {
+  connection()->execute("CREATE TABLE NAMES (NM TEXT); INSERT INTO NAMES VALUES (zeroblob(20000000))");
+  ConnectionManager::get()->clear();
+  fs::create_directory("disk");
+  ASSERT_EQ(mount("none", "disk", "tmpfs", 0, "size=105000000"), 0);
+  fs::copy("site.db", "disk");
+  fs::current_path("disk");
+  Configuration::instance().setDatabaseConnectionString("site.db");
+  const std::string lastNights(8'000'000, 'x');
+  writeFile("site.db.bk", lastNights);
+  openSite();
+  EXPECT_EQ(request(1), 1000);
+  EXPECT_TRUE(readFile("site.db.bk") == lastNights);
+  for (const char* file : {"site.db.enc", "site.db.log.bk.enc"}) EXPECT_FALSE(fs::exists(file));
+  ConnectionManager::get()->clear();
+
+  // Room enough once the former backup has gone.
+  ASSERT_EQ(mount("none", ".", "tmpfs", MS_REMOUNT, "size=115000000"), 0);
+  bool told = false;
+  EXPECT_TRUE(switchAndDie(1, -1, told));
+  openSite();
+  EXPECT_TRUE(isEncrypted());
+  ConnectionManager::get()->clear();
+  fs::current_path("..");
+  umount("disk");
 }
 
 TEST_F(EncryptionTest, ASwitchThatIsKilledAnywhereLeavesTheWholeSite) {

@@ -119,15 +119,16 @@ TEST_F(SystemService, DoesWhatComesAgainAndAgain) {
   connection()->execute("UPDATE T_USR SET PW = 'digest' WHERE USRID = '1'");
   const auto idle = logIn(2), working = logIn(2), deleted = logIn(77);
   idle->updateTimestamp(WebSession::Clock::now() - 2h);
-  for (const char* folder : {"nginx/html/report/kept", "nginx/html/download"}) fs::create_directories(folder);
+  for (const char* folder : {"html/report/kept", "html/download", "temp/client_body"})
+    fs::create_directories(std::string("nginx/") + folder);
   const auto now = fs::file_time_type::clock::now();
-  const std::pair<const char*, std::chrono::minutes> pages[] = {{"report/old.svg", 61min},
-                                                                {"report/new.svg", 59min},
-                                                                {"report/kept/old.svg", 61min},
-                                                                {"download/old.csv", 61min}};
+  const std::pair<const char*, std::chrono::minutes> pages[] = {
+      {"html/report/old.svg", 61min},         {"html/report/new.svg", 59min},
+      {"html/report/kept/old.svg", 61min},    {"html/download/old.csv", 61min},
+      {"temp/client_body/0000000001", 61min}, {"temp/client_body/0000000002", 59min}};
   for (const auto& [page, age] : pages) {
-    quorvex::writeFile(std::string("nginx/html/") + page, "");
-    fs::last_write_time(std::string("nginx/html/") + page, now - age);
+    quorvex::writeFile(std::string("nginx/") + page, "");
+    fs::last_write_time(std::string("nginx/") + page, now - age);
   }
   start();
 
@@ -143,8 +144,8 @@ TEST_F(SystemService, DoesWhatComesAgainAndAgain) {
   EXPECT_EQ(devices->next()->command(), TASK_RESTORE_CONNECTION);  // five seconds after the start
   std::string left;
   for (const auto& [page, age] : pages)
-    if (fs::exists(std::string("nginx/html/") + page)) left += std::string(page) + " ";
-  EXPECT_EQ(left, "report/new.svg report/kept/old.svg ");
+    if (fs::exists(std::string("nginx/") + page)) left += std::string(page) + " ";
+  EXPECT_EQ(left, "html/report/new.svg html/report/kept/old.svg temp/client_body/0000000002 ");
   EXPECT_EQ(WebSessionManager::get()->getSession(idle->id()), nullptr);
   EXPECT_EQ(WebSessionManager::get()->getSession(deleted->id()), nullptr) << "another has his id now";
   EXPECT_EQ(WebSessionManager::get()->getSession(working->id()), working);

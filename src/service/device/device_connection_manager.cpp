@@ -52,9 +52,22 @@ DeviceConnectionManager::~DeviceConnectionManager() = default;
 
 void DeviceConnectionManager::listen(const std::string& address, int port, const LinkSettings& settings) {
   try {
-    // Reuses the address: a server that is started again would else fail on its own old links.
     const tcp::endpoint here(asio::ip::make_address(address), port);
-    acceptor_.reset(new Acceptor{tcp::acceptor(queue_.context(), here, true), settings});
+    tcp::acceptor socket(queue_.context(), here.protocol());
+    // A server that is started again would else fail on its own old links.
+    socket.set_option(tcp::acceptor::reuse_address(true));
+    error_code error;
+    socket.bind(here, error);
+    if (error == boost::system::errc::address_not_available) {
+      log(Error, "NET") << "no terminal gets in until this board has the address " << address
+                        << ", or server_addr names another";
+      const int on = 1;  // it listens all the same: browsers must get in to set that right
+      setsockopt(socket.native_handle(), IPPROTO_IP, IP_FREEBIND, &on, sizeof on);
+      socket.bind(here, error);
+    }
+    if (error) throw boost::system::system_error(error);
+    socket.listen();
+    acceptor_.reset(new Acceptor{std::move(socket), settings});
   } catch (const std::exception& e) {
     throw std::runtime_error("failed to listen on port " + std::to_string(port) + " of " + address + ": " +
                              e.what());

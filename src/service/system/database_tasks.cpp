@@ -1,9 +1,11 @@
 #include "service/system/database_tasks.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <mutex>
 
 #include "common/configuration.h"
+#include "common/file.h"
 #include "common/logger.h"
 #include "database/connection_manager.h"
 #include "database/database_copy.h"
@@ -56,6 +58,10 @@ void exportFirst() {
   exportFile(path(), exported, isStopping);
   moveOldEvents();
   exportFile(path() + archive, path() + archive + ".enc", isStopping);
+  // All is exported again when the server stops. Nobody would hear of a failure then.
+  const std::uintmax_t due = database::databaseSize(path()) + database::databaseSize(path() + archive);
+  if (!hasRoom(path(), due - std::min(due, database::databaseSize(backup))))
+    throw std::runtime_error("the disk has no room to export " + path() + " again");
   fs::remove(backup);
   fs::create_hard_link(exported, backup);
 }

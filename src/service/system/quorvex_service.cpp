@@ -126,10 +126,12 @@ void QuorvexService::removeExpiredSessions() {
   WebSessionManager::get()->endSessionsWithoutOperator(quorvex::database::connection());
 }
 
-// Reports and lists of users lie where the front web server finds them, until they have been fetched.
+// Reports and lists of users lie where the front web server finds them, until they have been fetched. What it
+// has of an upload that was cut off by its end, it leaves for good.
 void QuorvexService::removeOldPages() {
   queue_.postAfter(1h, [this] { removeOldPages(); });
-  for (const char* folder : {"nginx/html/report", "nginx/html/download"}) removeOldFiles(folder);
+  for (const char* folder : {"nginx/html/report", "nginx/html/download", "nginx/temp/client_body"})
+    removeOldFiles(folder);
 }
 
 // The heap of each thread keeps what a large body or reply has taken in it.
