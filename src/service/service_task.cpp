@@ -77,6 +77,20 @@ void ServiceTask::appendResult(const std::string& path, const ptree& rows) {
   for (const auto& [key, row] : rows) list.push_back({"", row});
 }
 
+void ServiceTask::addDoorStatuses(const ptree& rows) {
+  ptree& total = childOf(result_, "DoorStatusCollection.total");
+  ptree& list = childOf(result_, "DoorStatusCollection.rows");
+  for (const auto& row : rows) {
+    const auto id = row.second.get<std::uint32_t>("door_id.id", 0);
+    const auto next = doors_.lower_bound(id);
+    if (next != doors_.end() && next->first == id)
+      next->second->second = row.second;
+    else
+      doors_.emplace_hint(next, id, list.insert(next == doors_.end() ? list.end() : next->second, row));
+  }
+  total.put_value(doors_.size());
+}
+
 void ServiceTask::addResultRows(const std::string& key, const ptree& tree, int total) {
   const auto added = tree.get_child_optional("rows");
   if (!added) {

@@ -146,6 +146,8 @@ class ServiceTask {
   void addResult(std::uint16_t terminalCommand, std::uint32_t device, const quorvex::ptree& tree);
   std::size_t dropUsers();  // of all terminals; returns how many
   void appendResult(const std::string& path, const quorvex::ptree& rows);  // to the list there
+  // Puts them into "DoorStatusCollection", in the order of the doors' ids. Of each door the latest stays.
+  void addDoorStatuses(const quorvex::ptree& rows);
   // Appends the tree's "rows" to those under the key. "total" becomes the given one, or without it their
   // number.
   void addResultRows(const std::string& key, const quorvex::ptree& tree, int total);
@@ -161,5 +163,6 @@ class ServiceTask {
   bool sync_ = false;
   quorvex::ptree parameter_;
   quorvex::ptree result_;
-  std::map<std::uint32_t, quorvex::ptree*> usersOf_;  // each terminal's rows in "ACInfoInDevice"
+  std::map<std::uint32_t, quorvex::ptree*> usersOf_;         // each terminal's rows in "ACInfoInDevice"
+  std::map<std::uint32_t, quorvex::ptree::iterator> doors_;  // each door's row in "DoorStatusCollection"
 };

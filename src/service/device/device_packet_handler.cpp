@@ -234,18 +234,7 @@ int addHeld(DeviceRequest& request, const packet_ptr& answer, ptree& found) {
 
 // The frames for several doors of one terminal have each brought all its doors.
 int addDoorStatus(DeviceRequest& request, const ptree& found) {
-  request.withTask([&](ServiceTask& task) {
-    std::map<std::uint32_t, ptree> doors;
-    for (const ptree* rows :
-         {findChild(task.result(), "DoorStatusCollection.rows"), findChild(found, "rows")})
-      if (rows)
-        for (const auto& [key, row] : *rows) doors[idOf(row, "door_id.id")] = row;
-    ptree merged;
-    merged.put("DoorStatusCollection.total", doors.size());
-    ptree& rows = merged.put_child("DoorStatusCollection.rows", ptree());
-    for (const auto& [id, row] : doors) rows.push_back({"", row});
-    task.addResult(merged);
-  });
+  request.withTask([&](ServiceTask& task) { task.addDoorStatuses(found.get_child("rows")); });
   return 0;
 }
 
