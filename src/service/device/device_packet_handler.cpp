@@ -223,10 +223,9 @@ int addHeld(DeviceRequest& request, const packet_ptr& answer, ptree& found) {
   request.withTask([&](ServiceTask& task) {
     std::size_t& room = request.rowsLeft;
     room = std::min(room, mostCompared);
-    if (rows.size() > room && comparesUsers(task)) room += leaveOutUsers(task);
+    if (countCompared(rows) > room && comparesUsers(task)) room += leaveOutUsers(task);
     if (command == QX2_CMD_GET_USER && !comparesUsers(task)) return;
-    while (rows.size() > room) rows.pop_back();
-    room -= rows.size();
+    room = fitCompared(rows, room);
     task.addResult(command, answer->getUInt32(QX2_DEVICE), found);
   });
   return 0;
