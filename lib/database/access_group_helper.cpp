@@ -204,8 +204,10 @@ Pieces<AccessGroupPtr> AccessGroupHelper::getAccessGroups(Connection* connection
                                                           const Orders& orders) {
   const LastErrorHelper errors;
   const Statement order = orderBy(connection, orders, AccessGroup::fields(), 0);
-  return inPieces(page(findGroups(connection, terms), order, offset, limit, total),
-                  [connection](const Ids& ids) { return readWithMembers(connection, ids); });
+  constexpr std::size_t most = 2;  // since everybody may be a member of each
+  return inPieces(
+      page(findGroups(connection, terms), order, offset, limit, total),
+      [connection](const Ids& ids) { return readWithMembers(connection, ids); }, most);
 }
 
 AccessGroupPtr AccessGroupHelper::getAccessGroup(Connection* connection, std::int64_t id) {

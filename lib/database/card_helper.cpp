@@ -40,14 +40,23 @@ bool unblock(Connection* connection, const Statement& condition) {
   return cards.empty() || CardHelper::deleteBlacklists(connection, cards);
 }
 
+// A blocked card stays unless the operator may let it in again: it could be registered anew.
+Statement mayGo(Connection* connection, const std::string& operatorId) {
+  Statement condition(connection);
+  if (operatorId.empty() || PermissionHelper::havePermissionId(connection, operatorId, {administrators}))
+    condition << "1";
+  else
+    condition << "CRDUID NOT IN (SELECT CRDUID FROM T_BLKL)";
+  return condition;
+}
+
 // The holders get a new version, or their terminals would go on accepting the cards. A card that its holder
-// keeps stays, and a blocked one unless the operator may let it in again: it could be registered anew.
+// keeps stays.
 bool deleteWhere(Connection* connection, Statement condition, const std::string& operatorId) {
   const LastErrorHelper errors;
   Transaction transaction(connection);
   if (!noneIsHeldAndBlocked(connection, condition)) return false;
-  if (!operatorId.empty() && !PermissionHelper::havePermissionId(connection, operatorId, {administrators}))
-    condition << " AND CRDUID NOT IN (SELECT CRDUID FROM T_BLKL)";
+  condition << " AND " << mayGo(connection, operatorId);
   Statement holders(connection), assignments(connection), cards(connection);
   holders << "SELECT USRID FROM T_USR WHERE USRUID IN (SELECT USRUID FROM T_USRCRD WHERE " << condition
           << ")";
@@ -117,13 +126,14 @@ bool CardHelper::isExistCard(Connection* connection, Card& card) {
 }
 
 bool CardHelper::canDeleteAny(Connection* connection, const Ids& ids, const std::string& operatorId) {
-  Statement holders(connection), free(connection);
+  Statement known(connection), holders(connection), free(connection);
+  known << "SELECT 1 FROM T_CRD WHERE CRDUID IN " << ids;
   holders << "SELECT USRID FROM T_USR WHERE USRUID IN (SELECT USRUID FROM T_USRCRD WHERE CRDUID IN " << ids
           << ")";
-  free << "SELECT 1 FROM T_CRD WHERE CRDUID NOT IN (SELECT CRDUID FROM T_USRCRD) AND CRDUID IN " << ids;
-  const std::vector<std::string> people = holders.list<std::string>();
-  return people.empty() || free.exists() ||
-         !UserHelper::getEditableUserIds(connection, people, operatorId).empty();
+  free << "SELECT 1 FROM T_CRD WHERE CRDUID NOT IN (SELECT CRDUID FROM T_USRCRD) AND "
+       << mayGo(connection, operatorId) << " AND CRDUID IN " << ids;
+  return !known.exists() || free.exists() ||
+         !UserHelper::getEditableUserIds(connection, holders.list<std::string>(), operatorId).empty();
 }
 
 bool CardHelper::deleteCards(Connection* connection, const Ids& ids, const std::string& operatorId) {

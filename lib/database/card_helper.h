@@ -30,7 +30,8 @@ class CardHelper {
   // Whether there is a card with this number, zeros before it aside. Writes its id into the card, or 0. Where
   // two have it, that of the card's user goes first.
   static bool isExistCard(Connection* connection, data::Card& card);
-  // False when all of these cards that there are have holders whom the operator doesn't reach.
+  // False when all of these cards that there are have holders whom the operator doesn't reach, or are blocked
+  // and he may not let them in again.
   static bool canDeleteAny(Connection* connection, const Ids& ids, const std::string& operatorId);
   [[nodiscard]] static bool deleteCards(Connection* connection, const Ids& ids,
                                         const std::string& operatorId);

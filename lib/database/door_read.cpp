@@ -1,3 +1,4 @@
+#include "common/logger.h"
 #include "data/access_group.h"
 #include "data/device.h"
 #include "data/schedule.h"
@@ -137,7 +138,10 @@ std::map<std::int64_t, std::uint32_t> DoorHelper::getMasterDevices(Connection* c
 
 std::uint32_t DoorHelper::getMasterDeviceOnDoor(Connection* connection, std::int64_t id) {
   const std::map<std::int64_t, std::uint32_t> masters = getMasterDevices(connection, {id});
-  if (masters.empty()) throw DatabaseException(65644, "No terminal serves this door.");
+  if (masters.empty()) {
+    log(Warning, "SYS") << "no device found for door: " << id;
+    throw DatabaseException(65644, "No terminal serves this door.");
+  }
   return masters.begin()->second;
 }
 

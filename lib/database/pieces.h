@@ -14,9 +14,8 @@ using Pieces = std::function<std::vector<T>()>;
 
 // Those of the ids, by a function that reads some. Between its calls others may write.
 template <class Read>
-auto inPieces(std::vector<std::int64_t> ids, Read read) {
-  constexpr std::size_t most = 50;
-  return [ids = std::move(ids), read, done = std::size_t{0}]() mutable {
+auto inPieces(std::vector<std::int64_t> ids, Read read, std::size_t most = 50) {
+  return [ids = std::move(ids), read, most, done = std::size_t{0}]() mutable {
     decltype(read(ids)) piece;
     while (piece.empty() && done < ids.size()) {  // all of a piece may be gone by now
       const auto begin = ids.begin() + done;

@@ -302,9 +302,12 @@ Devices SyncHelper::getDevicesWithDataToSync(Connection* connection, const Devic
 }
 
 bool SyncHelper::oweUsers(Connection* connection) {
+  const std::uint32_t version = getLastVersion(connection, SyncKind::Users);
   Statement update(connection);
-  update << "UPDATE T_DEV SET USRDUE = " << getLastVersion(connection, SyncKind::Users)
-         << " WHERE DEL = 'N' AND PARENTDEVID IS NULL";
+  update << "UPDATE T_DEV SET USRDUE = " << version
+         << " WHERE DEL = 'N' AND PARENTDEVID IS NULL"
+            " AND IFNULL((SELECT USR FROM T_LSTSYNSTA S WHERE S.DEVID = T_DEV.DEVID), -1) < "
+         << version;
   return update.run();
 }
 

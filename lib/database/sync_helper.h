@@ -90,8 +90,8 @@ class SyncHelper {
   // Which of these terminals lack something, in their order.
   static Devices getDevicesWithDataToSync(Connection* connection, const Devices& devices, bool withUsers);
 
-  // Where the server sends users only when it is asked to, all terminals are owed them from then on until
-  // they have taken them.
+  // Where the server sends users only when it is asked to, all terminals that are behind are owed them from
+  // then on until they have taken them.
   [[nodiscard]] static bool oweUsers(Connection* connection);
   static Devices getDevicesOwedUsers(Connection* connection, const Devices& devices);
 

@@ -4,7 +4,10 @@
 #include <openssl/pem.h>
 #include <openssl/rand.h>
 #include <openssl/x509v3.h>
+#include <sys/utsname.h>
 
+#include <algorithm>
+#include <cctype>
 #include <cstdlib>
 #include <filesystem>
 #include <memory>
@@ -43,6 +46,17 @@ void addExtension(X509* certificate, int id, const std::string& value) {
   check(extension && X509_add_ext(certificate, extension.get(), -1));
 }
 
+// Whoever comes by one of these is not warned. A name of other characters could bring entries of its own.
+std::string namesOf(const std::string& address) {
+  utsname board{};
+  uname(&board);
+  const std::string name = board.nodename;
+  const bool sound = !name.empty() && std::all_of(name.begin(), name.end(), [](unsigned char c) {
+    return std::isalnum(c) || c == '-' || c == '.' || c == '_';
+  });
+  return "IP:" + address + (sound ? ",DNS:" + name : "");
+}
+
 Owned<X509> makeSelfSigned(EVP_PKEY* key, const std::string& address) {
   constexpr long tenYears = 3650L * 24 * 60 * 60;
   Owned<X509> certificate(X509_new(), X509_free);
@@ -63,7 +77,7 @@ Owned<X509> makeSelfSigned(EVP_PKEY* key, const std::string& address) {
   addExtension(x, NID_basic_constraints, "critical,CA:TRUE");
   // Chromium speaks to no server whose key may not sign and encipher.
   addExtension(x, NID_key_usage, "critical,digitalSignature,keyEncipherment,keyCertSign,cRLSign");
-  addExtension(x, NID_subject_alt_name, "IP:" + address);
+  addExtension(x, NID_subject_alt_name, namesOf(address));
   addExtension(x, NID_subject_key_identifier, "hash");
   addExtension(x, NID_netscape_cert_type, "server,sslCA");
   addExtension(x, NID_netscape_comment, "Orvanta Inc.");

@@ -6,6 +6,7 @@
 #include "common/configuration.h"
 #include "common/file.h"
 #include "database/device_helper.h"
+#include "database/sync_helper.h"
 #include "database/transaction.h"
 #include "database/user_helper.h"
 #include "rest/front_web_server.h"
@@ -45,6 +46,9 @@ void changeSettings(WebRequest& request) {
             ssl = settings.getUseSSL();
   const std::string address = settings.serverAddress();
   changeFingerprintFormat(request);
+  // Who is away may still let somebody pass who has been deleted.
+  if (settings.sendsUsers() && request.json().get("Quorvex.user_sync_method", 1) != 1)
+    require(SyncHelper::oweUsers(connection()), 800);
   require(settings.parse(request.json()), 1000);
 
   if (settings.logSyncMethod() != logSync) {

@@ -208,9 +208,8 @@ void diagnose(WebRequest& request) {
   if (devices.empty()) return;
 
   std::size_t room = mostCompared;
-  const auto add = [&room](ptree& to, const std::string& name, const auto& list, auto save) {
-    ptree rows = toRows(list, save, room);
-    room -= rows.size();
+  const auto add = [&room](ptree& to, const std::string& name, ptree rows) {
+    room = fitCompared(rows, room);
     if (!rows.empty()) to.put_child(name + "Collection", ptree()).swap(rows);
   };
   int total = 0;
@@ -223,10 +222,10 @@ void diagnose(WebRequest& request) {
     for (const SyncKind kind : kindsOf(request)) {
       if (room == 0) break;
       const auto taken = SyncHelper::getTaken(connection(), kind, {device});
-      add(answer, traitsOf(kind).name, SyncHelper::getUpdatedByDevice(connection(), kind, taken.front()),
-          inFull);
+      const auto due = SyncHelper::getUpdatedByDevice(connection(), kind, taken.front());
+      add(answer, traitsOf(kind).name, toRows(due, inFull, room));
     }
-    add(answer, "Blacklist", blacklist, inFull);
+    add(answer, "Blacklist", toRows(blacklist, inFull, room));
   }
   if (room == 0) log(Warning, "SYS") << "a diagnosis ends after " << mostCompared << " rows";
 
@@ -234,8 +233,9 @@ void diagnose(WebRequest& request) {
       UserHelper::listUsers(connection(), {}, 0, mostCompared, 0, total, {},
                             UserHelper::WithCredentials | UserHelper::WithCards | UserHelper::WithGroups);
   if (total * devices.size() <= room) {
-    const auto users = inOnePiece(found);
-    for (auto& [key, answer] : answers) add(answer, "User", users, withoutPin(true));
+    const ptree users = toRows(inOnePiece(found), withoutPin(true));
+    if (countCompared(users) * devices.size() <= room)
+      for (auto& [key, answer] : answers) add(answer, "User", users);
   }
   attach(request, TASK_GET_ALL, reply);
   request.response.setJsonContent(std::move(reply));

@@ -1,5 +1,6 @@
 #include "service/service_task.h"
 
+#include <algorithm>
 #include <atomic>
 #include <sstream>
 
@@ -37,7 +38,30 @@ ptree& childOf(ptree& tree, const std::string& path) {
   return child ? *child : tree.put_child(path, ptree());
 }
 
+std::size_t entriesIn(const ptree& tree) {
+  std::size_t entries = 0;
+  for (const auto& [key, child] : tree) entries += key.empty() + entriesIn(child);
+  return entries;
+}
+
+std::size_t countOf(const ptree& row) {
+  return 1 + entriesIn(row) / 10;
+}
+
 }  // namespace
+
+std::size_t countCompared(const ptree& rows) {
+  std::size_t count = 0;
+  for (const auto& [key, row] : rows) count += countOf(row);
+  return count;
+}
+
+std::size_t fitCompared(ptree& rows, std::size_t room) {
+  auto row = rows.begin();
+  for (; row != rows.end() && room > 0; ++row) room -= std::min(room, countOf(row->second));
+  rows.erase(row, rows.end());
+  return room;
+}
 
 ServiceTask::ServiceTask(int command) : sequence_(++nextSequence), command_(command) {}
 
@@ -66,7 +90,7 @@ void ServiceTask::addResult(std::uint16_t terminalCommand, std::uint32_t device,
 
 std::size_t ServiceTask::dropUsers() {
   std::size_t dropped = 0;
-  for (const auto& [device, rows] : usersOf_) dropped += rows->size();
+  for (const auto& [device, rows] : usersOf_) dropped += countCompared(*rows);
   if (!usersOf_.empty()) result_.get_child("ACInfoInDevice").erase(collectionName(0x301));
   usersOf_.clear();
   return dropped;
@@ -75,6 +99,20 @@ std::size_t ServiceTask::dropUsers() {
 void ServiceTask::appendResult(const std::string& path, const ptree& rows) {
   ptree& list = childOf(result_, path);
   for (const auto& [key, row] : rows) list.push_back({"", row});
+}
+
+void ServiceTask::addDoorStatuses(const ptree& rows) {
+  ptree& total = childOf(result_, "DoorStatusCollection.total");
+  ptree& list = childOf(result_, "DoorStatusCollection.rows");
+  for (const auto& row : rows) {
+    const auto id = row.second.get<std::uint32_t>("door_id.id", 0);
+    const auto next = doors_.lower_bound(id);
+    if (next != doors_.end() && next->first == id)
+      next->second->second = row.second;
+    else
+      doors_.emplace_hint(next, id, list.insert(next == doors_.end() ? list.end() : next->second, row));
+  }
+  total.put_value(doors_.size());
 }
 
 void ServiceTask::addResultRows(const std::string& key, const ptree& tree, int total) {

@@ -108,8 +108,12 @@ constexpr bool isSynchronisation(int command) {
   return command >= TASK_SYNC_ALL && command <= TASK_SYNC_BLACKLIST;
 }
 
-// The rows that a diagnosis has of what terminals should hold, and of what they hold.
+// The rows that a diagnosis has of what terminals should hold, and of what they hold. Every ten entries
+// inside a row count as one row more.
 constexpr std::size_t mostCompared = 2000;
+std::size_t countCompared(const quorvex::ptree& rows);
+// Leaves out the last rows when there is no room for them, and returns the room that is left.
+std::size_t fitCompared(quorvex::ptree& rows, std::size_t room);
 
 class ServiceTask;
 using ServiceTaskPtr = std::shared_ptr<ServiceTask>;
@@ -144,8 +148,10 @@ class ServiceTask {
   // earlier ones, in "ACInfoInDevice" under the name of its kind. The users of a terminal come in pieces,
   // which join.
   void addResult(std::uint16_t terminalCommand, std::uint32_t device, const quorvex::ptree& tree);
-  std::size_t dropUsers();  // of all terminals; returns how many
+  std::size_t dropUsers();  // of all terminals; returns as how many rows they counted
   void appendResult(const std::string& path, const quorvex::ptree& rows);  // to the list there
+  // Puts them into "DoorStatusCollection", in the order of the doors' ids. Of each door the latest stays.
+  void addDoorStatuses(const quorvex::ptree& rows);
   // Appends the tree's "rows" to those under the key. "total" becomes the given one, or without it their
   // number.
   void addResultRows(const std::string& key, const quorvex::ptree& tree, int total);
@@ -161,5 +167,6 @@ class ServiceTask {
   bool sync_ = false;
   quorvex::ptree parameter_;
   quorvex::ptree result_;
-  std::map<std::uint32_t, quorvex::ptree*> usersOf_;  // each terminal's rows in "ACInfoInDevice"
+  std::map<std::uint32_t, quorvex::ptree*> usersOf_;         // each terminal's rows in "ACInfoInDevice"
+  std::map<std::uint32_t, quorvex::ptree::iterator> doors_;  // each door's row in "DoorStatusCollection"
 };

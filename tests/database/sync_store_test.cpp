@@ -201,6 +201,8 @@ TEST_F(SyncStoreTest, TellsWhetherATerminalIsBehind) {
   for (const SyncKind kind : {SyncKind::Users, SyncKind::Schedules, SyncKind::Blacklist})
     ASSERT_TRUE(SyncHelper::setLastVersion(con, kind, {7}, SyncHelper::getLastVersion(con, kind)));
   EXPECT_FALSE(pending(7));
+  ASSERT_TRUE(SyncHelper::oweUsers(con));
+  EXPECT_EQ(SyncHelper::getDevicesOwedUsers(con, {7, 8}), Devices{8}) << "who has them all is owed nothing";
   con->execute("INSERT INTO T_USR (USRID, LSTMOD) VALUES ('5', 2)");
   EXPECT_TRUE(pending(7));
   EXPECT_FALSE(pending(7, false));

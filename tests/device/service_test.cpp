@@ -455,6 +455,19 @@ TEST_F(DeviceServiceTest, ListsAndTakesOverTheUsersOfATerminal) {
   const std::string held = fill(1500), list = R"("UserCollection":{"UserCollection")";
   EXPECT_EQ(held.find(list), held.rfind(list)) << "in one piece";
   EXPECT_EQ(fill(2001).find("UserCollection"), std::string::npos) << "on neither side";
+
+  std::string doors = R"({"id": 1})", levels;
+  for (int i = 1; i < 50; ++i) doors += R"(, {"id": 1})";
+  const auto level = packet::createCommandPacket(QX2_CMD_SET_ACCESS_LEVEL, 0);
+  const std::string json =
+      R"({"AccessLevelCollection": {"rows": [{"id": 1, "access_level_items": [{"doors": [)";
+  ASSERT_TRUE(DevicePacketBuilder().build(level, quorvex::parseJson(json + doors + "]}]}]}}"), 0));
+  for (int i = 0; i < 200; ++i) levels += level->payload();
+  terminal.reply(QX2_CMD_GET_ACCESS_LEVEL, 0, levels);
+  const std::string compared = ask(TASK_GET_ALL, server);
+  int shown = 0;
+  for (std::size_t at = 0; (at = compared.find("access_level_items", at)) != std::string::npos; ++at) ++shown;
+  EXPECT_EQ(shown, 182) << "each counts as eleven rows";
   terminal.reply(QX2_CMD_GET_USER, 0, users);
 
   EXPECT_EQ(ask(TASK_IMPORT_USERS_FROM_DEVICE, R"({"Device": {"id": 200}, "version": 1})"),

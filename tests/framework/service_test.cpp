@@ -98,6 +98,14 @@ TEST(ServiceTask, MergesPartialResults) {
   EXPECT_EQ(task.result().get<int>("Users.total"), 40);
 
   task.setResult({});
+  task.addDoorStatuses(
+      quorvex::parseJson(R"([{"door_id": {"id": 7}, "status": 1}, {"door_id": {"id": 5}}])"));
+  task.addDoorStatuses(
+      quorvex::parseJson(R"([{"door_id": {"id": 6}}, {"door_id": {"id": 7}, "status": 2}])"));
+  EXPECT_EQ(task.result(), quorvex::parseJson(R"({"DoorStatusCollection": {"total": 3, "rows": [
+    {"door_id": {"id": 5}}, {"door_id": {"id": 6}}, {"door_id": {"id": 7}, "status": 2}]}})"));
+
+  task.setResult({});
   task.addResult(0x401, 5, quorvex::parseJson(R"({"plain": 1})"));
   EXPECT_TRUE(task.result().empty());
   task.addResult(0x401, 5, quorvex::parseJson(R"({"rows": [{"id": 1}]})"));

@@ -52,9 +52,12 @@ TEST_F(Cards, AreDeleted) {
 }
 
 TEST_F(Cards, OfThoseAboveAnOperatorAreOutOfHisReach) {
+  connection()->execute("INSERT INTO T_BLKL (CRDUID) VALUES (3)");
   expect({{"POST /api/cards", R"({"Card": )" + card("444", R"(, "user_id": {"user_id": "8"})") + "}",
            R"(150 {"CardCollection":{"total":"0"}})"},
           {"DELETE /api/cards?id=1+55", "", "20"},
+          {"DELETE /api/cards?id=3", "", "20"},
+          {"DELETE /api/cards?id=55", "", "0 119 120"},
           {"DELETE /api/cards", "", "0 119 120"}},
          "7");
   EXPECT_EQ(stored("SELECT CRDUID || ' ' || USRUID FROM T_CRD JOIN T_USRCRD USING (CRDUID)"), "1 108");

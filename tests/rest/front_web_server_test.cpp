@@ -20,7 +20,7 @@ class Certificate : public SiteTest {
         "cd nginx/conf && openssl verify -purpose sslserver -CAfile quorvex_cert.crt "
         "quorvex_cert.crt >/dev/null && openssl x509 -in quorvex_cert.crt -noout -checkip " +
         address +
-        " | grep -q ' does match' && "
+        " -checkhost $(uname -n) | grep -c ' does match' | grep -q 2 && "
         "openssl x509 -in quorvex_cert.crt -noout -subject -checkend 315000000 | grep -q 'CN = " +
         address +
         ", O = Orvanta Inc.' && [ \"$(openssl x509 -in quorvex_cert.crt -noout -pubkey)\" = "

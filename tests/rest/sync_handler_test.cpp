@@ -174,6 +174,16 @@ TEST_F(Synchronisation, ComparesWhatTerminalsShouldHaveWithWhatTheyHave) {
   connection()->execute("INSERT INTO T_USR (USRUID, USRID, USRGRUID, LSTMOD) VALUES (1100, 1100, 1, 1)");
   EXPECT_EQ(rows(""), "5: 0 0, 6: 0 2, ");
   EXPECT_EQ(rows("?device_id=6"), "6: 1000 2, ");
+
+  connection()->execute(
+      "INSERT INTO T_ACSLVLITM (ACSLVLITMUID, SCHUID) VALUES (1, 5);"
+      "WITH N(I) AS (SELECT 1 UNION ALL SELECT I + 1 FROM N WHERE I < 99)"
+      " INSERT INTO T_DR (DRUID, NM, LSTMOD) SELECT I, I, 1 FROM N;"
+      "INSERT INTO T_ACSLVLITMDRS SELECT 1, DRUID FROM T_DR;"
+      "WITH N(I) AS (SELECT 1 UNION ALL SELECT I + 1 FROM N WHERE I < 200)"
+      " INSERT INTO T_ACSLVL (ACSLVLUID, NM, LSTMOD) SELECT I, I, 1 FROM N;"
+      "INSERT INTO T_ACSLVLITMS SELECT ACSLVLUID, 1 FROM T_ACSLVL");
+  EXPECT_EQ(rows("?device_id=6"), "6: 0 183, ") << "a level with a hundred entries counts as eleven rows";
 }
 
 }  // namespace

@@ -268,6 +268,17 @@ TEST_F(MainRoad, FollowsPeopleFromGroupToGroupAndFromTerminalToTerminal) {
   EXPECT_TRUE(side->next(QX2_CMD_DEL_USER));
 }
 
+TEST_F(MainRoad, TellsWhoWasAwayOfTheDeletedThoughUsersAreNoLongerSent) {
+  addAnn();
+  expectAnnIn(*side);
+  side.reset();
+  hear({{"Device.id", "102"}, {"Device.status", "0"}});
+  ask("DELETE", "users/7");
+  ask("PUT", "setting/quorvex", R"({"Quorvex": {"user_sync_method": 0}})");
+  side = newSide();
+  expectAnnForgotten(*side);
+}
+
 TEST_F(MainRoad, KeepsALostCardOutUntilItIsFound) {
   const std::string lost = R"("card_id":"12345")", other = R"("card_id":"678")";
   addAnn();

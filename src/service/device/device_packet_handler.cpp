@@ -223,10 +223,9 @@ int addHeld(DeviceRequest& request, const packet_ptr& answer, ptree& found) {
   request.withTask([&](ServiceTask& task) {
     std::size_t& room = request.rowsLeft;
     room = std::min(room, mostCompared);
-    if (rows.size() > room && comparesUsers(task)) room += leaveOutUsers(task);
+    if (countCompared(rows) > room && comparesUsers(task)) room += leaveOutUsers(task);
     if (command == QX2_CMD_GET_USER && !comparesUsers(task)) return;
-    while (rows.size() > room) rows.pop_back();
-    room -= rows.size();
+    room = fitCompared(rows, room);
     task.addResult(command, answer->getUInt32(QX2_DEVICE), found);
   });
   return 0;
@@ -234,18 +233,7 @@ int addHeld(DeviceRequest& request, const packet_ptr& answer, ptree& found) {
 
 // The frames for several doors of one terminal have each brought all its doors.
 int addDoorStatus(DeviceRequest& request, const ptree& found) {
-  request.withTask([&](ServiceTask& task) {
-    std::map<std::uint32_t, ptree> doors;
-    for (const ptree* rows :
-         {findChild(task.result(), "DoorStatusCollection.rows"), findChild(found, "rows")})
-      if (rows)
-        for (const auto& [key, row] : *rows) doors[idOf(row, "door_id.id")] = row;
-    ptree merged;
-    merged.put("DoorStatusCollection.total", doors.size());
-    ptree& rows = merged.put_child("DoorStatusCollection.rows", ptree());
-    for (const auto& [id, row] : doors) rows.push_back({"", row});
-    task.addResult(merged);
-  });
+  request.withTask([&](ServiceTask& task) { task.addDoorStatuses(found.get_child("rows")); });
   return 0;
 }
 
