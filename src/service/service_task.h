@@ -139,7 +139,11 @@ class ServiceTask {
   void setSync(bool sync) { sync_ = sync; }
   void setResponseCode(int code) { responseCode_ = code; }
   void setParameter(quorvex::ptree&& tree) { parameter_.swap(tree); }
-  void setResult(quorvex::ptree tree) { result_.swap(tree); }
+  void setResult(quorvex::ptree tree) {
+    result_.swap(tree);
+    usersOf_.clear();
+    doors_.clear();
+  }
 
   // Puts the tree's objects into the result, in place of what is there under their keys. Plain values are
   // left out.
