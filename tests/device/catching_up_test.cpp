@@ -261,6 +261,31 @@ TEST_F(CatchingUpTest, ADeletionThatIsRefusedIsNone) {
   EXPECT_EQ(terminal.user("1002"), "");
 }
 
+// Each by itself they would fill the memory. But nobody who has lost a right waits for another request.
+TEST_F(CatchingUpTest, OnlyTheFirstOfVeryManyDeletionsThatWereNotTakenGoAlone) {
+  addUsers(3000);
+  start(10ms);
+  std::atomic<int> messages{0}, alone{0};
+  KeepingTerminal terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(inTime([&] { return status(200) == 1; }));
+  const packet_ptr held = packet::createCommandPacket(QX2_CMD_SET_USER, 0);
+  ASSERT_TRUE(DevicePacketBuilder().build(
+      held, quorvex::parseJson(R"({"UserCollection": [{"user_id": "3777"}]})"), 0));
+  terminal->reply(QX2_CMD_GET_USER, 0, std::string(held->payload()));
+  terminal.set([&](const packet_ptr& frame) {
+    if (frame->getUInt16(QX2_CMD) != QX2_CMD_DEL_USER) return Reaction();
+    if (++messages <= 6) return Reaction{0, false, false};
+    if (frame->getUInt32(QX2_PARAM1) == 1) ++alone;
+    return frame->payload().find("3777") == std::string::npos ? Reaction() : Reaction{REFUSED, false};
+  });
+  sql("UPDATE T_USR SET DEL = 'Y', DELUSRID = USRID, USRID = NULL, LSTMOD = 3001 + USRUID / 300 WHERE USRUID "
+      "> 1000");
+  post(TASK_SYNC_USER, "{}");
+  EXPECT_TRUE(inTime([&] { return terminal.users() == 2; })) << terminal.users();
+  EXPECT_EQ(status(200), 2);
+  EXPECT_LT(alone, 1500);
+}
+
 TEST_F(CatchingUpTest, ATerminalThatWasBusyIsAskedAgainSoon) {
   addUsers(3);
   start();

@@ -35,11 +35,12 @@ using Plan = LateTerminals::Plan;
 namespace {
 
 constexpr std::size_t ROWS_IN_A_FRAME = 500;
+constexpr std::size_t MOST_DELETIONS = 5000;  // in a frame: no longer than one with users may be
 // That a request brings to a terminal. More would fill the memory, and others' changes would wait for them.
 constexpr std::size_t MOST_USERS = 5000;
 constexpr std::size_t NEWEST_USERS = 50;
-constexpr std::size_t MOST_ALONE = 500;     // users who go each by himself, to one terminal
-constexpr std::size_t MOST_FRAMES = 20000;  // with them, to all
+constexpr std::size_t MOST_ALONE = 500;     // rows that go each by itself, to one terminal
+constexpr std::size_t MOST_FRAMES = 20000;  // with them, or with deletions, to all
 
 std::string lowerName(SyncKind kind) {
   return boost::to_lower_copy(std::string(traitsOf(kind).name));
@@ -78,6 +79,15 @@ Wanted wantedOf(SyncKind kind, const ptree& parameter) {
   return wanted;
 }
 
+// Where those end that go each by itself to so many terminals: of the rows below a version the first ones,
+// with all of the last one's version. What follows may be refused, and is then sent from its version on.
+DueRows::const_iterator endOfAlone(const DueRows& rows, std::uint32_t below, std::size_t terminals) {
+  const std::size_t most = std::clamp<std::size_t>(MOST_FRAMES / terminals, 20, MOST_ALONE);
+  if (rows.size() > most) below = std::min(below, rows[most - 1].version + 1);
+  return std::partition_point(rows.begin(), rows.end(),
+                              [below](const auto& row) { return row.version < below; });
+}
+
 // Sends some terminals the same frames of one kind, with one payload.
 class Sender {
  public:
@@ -100,11 +110,14 @@ class Sender {
   }
 
   void remove(const DueRows& rows, std::uint32_t alone, bool contiguous = true) {
-    const auto divided =
-        std::partition_point(rows.begin(), rows.end(), [&](const auto& row) { return row.version < alone; });
+    if (devices_.empty()) return;
+    // More only where there would be too many frames: a slow terminal does not answer long ones in time.
+    const std::ptrdiff_t inAFrame =
+        std::clamp(rows.size() * devices_.size() / MOST_FRAMES, ROWS_IN_A_FRAME, MOST_DELETIONS);
+    const auto divided = endOfAlone(rows, alone, devices_.size());
     for (auto row = rows.begin(); row != divided; ++row) pushDeletions({row, row + 1}, contiguous);
     for (auto row = divided; row != rows.end();) {
-      const auto end = row + std::min<std::ptrdiff_t>(ROWS_IN_A_FRAME, rows.end() - row);
+      const auto end = row + std::min(inAFrame, rows.end() - row);
       pushDeletions({row, end}, contiguous);
       row = end;
     }
@@ -412,14 +425,9 @@ void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, std::uint3
 
   DueRows due = SyncHelper::getUpdatedRows(connection(), kind, from, version, MOST_USERS);
   bool unfinished = due.size() >= MOST_USERS && due.back().version < version;
-  const auto isAlone = [&](const auto& row) { return row.version < plan.alone; };
-  const std::size_t mostAlone = std::clamp<std::size_t>(MOST_FRAMES / terminals.size(), 20, MOST_ALONE);
-  auto alone = std::partition_point(due.begin(), due.end(), isAlone);
-  if (alone - due.begin() > static_cast<std::ptrdiff_t>(mostAlone)) {  // with all of the last one's version
-    alone = std::partition_point(due.begin(), alone, [last = due[mostAlone - 1].version](const auto& row) {
-      return row.version <= last;
-    });
-    unfinished |= alone != due.end();
+  auto alone = endOfAlone(due, plan.alone, terminals.size());
+  if (alone != due.end() && alone->version < plan.alone) {
+    unfinished = true;
     due.erase(alone, due.end());
     alone = due.end();
   }
@@ -432,8 +440,8 @@ void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, std::uint3
                   plan.alone > 0 ? 1 : ROWS_IN_A_FRAME, false);
     if (change) return;
   }
-  sender.update({due.begin(), alone}, 1, true);
-  sender.update({alone, due.end()}, ROWS_IN_A_FRAME, true);
+  sender.update({due.cbegin(), alone}, 1, true);
+  sender.update({alone, due.cend()}, ROWS_IN_A_FRAME, true);
   sender.remove(withoutVersion(sender.update(withoutVersion(plan.again), 1, false)), 1, false);
   if (task.command.task == TASK_SYNC_ALL && due.size() > ROWS_IN_A_FRAME)
     task.late.sentStep(devicesOf(terminals), std::chrono::steady_clock::now() - begin);
