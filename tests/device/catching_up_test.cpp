@@ -382,4 +382,29 @@ TEST_F(CatchingUpTest, ALinkThatEndsWhileNothingCanBeReadEnds) {
   EXPECT_TRUE(inTime([&] { return terminal.users() == 4; }));
 }
 
+TEST_F(CatchingUpTest, WhoeverAsksIsAnsweredThoughTheDatabaseFailsAsTerminalsAnswer) {
+  addUsers(3);
+  start(10ms);
+  KeepingTerminal terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(inTime([&] { return status(200) == 1; }));
+  for (const auto& [failure, end, code] : {
+           std::tuple("ALTER TABLE T_DEV RENAME TO ELSEWHERE", "ALTER TABLE ELSEWHERE RENAME TO T_DEV", true),
+           std::tuple(
+               "CREATE TRIGGER FULL BEFORE UPDATE OF STA ON T_DEV BEGIN SELECT RAISE(ABORT, 'full'); END",
+               "DROP TRIGGER FULL", false),
+       }) {
+    terminal.set([&, failed = std::make_shared<bool>()](const packet_ptr& frame) {
+      if (frame->getUInt16(QX2_CMD) != QX2_CMD_SET_USER || std::exchange(*failed, true)) return Reaction();
+      waitFor("SELECT STA FROM T_DEV WHERE DEVID = 200", 2);
+      sql(failure);
+      return Reaction();
+    });
+    const std::string answer = ask(TASK_SYNC_ALL, clean(200));
+    EXPECT_EQ(answer.substr(0, 2) != "0:", code) << answer;
+    EXPECT_NE(answer, "no answer");
+    sql(end);
+    EXPECT_TRUE(inTime([&] { return status(200) == 1; })) << failure;
+  }
+}
+
 }  // namespace

@@ -170,8 +170,10 @@ void DeviceService::taskRestoreConnection() {
       refreshStatus(session.link->id());
     }
   }
+  std::set<std::uint32_t> doubtful;  // perhaps their status could not be stored
   for (const auto& [device, status] : DeviceHelper::getDeviceStatuses(connection()))
-    if ((status != 0) != links_.isReachable(device)) refreshStatus(device);  // it could not be stored
+    if (status == 2 || (status != 0) != links_.isReachable(device)) doubtful.insert(device);
+  refreshStatus(doubtful);
   for (const std::uint32_t device : getDevicesWithDueSettings(connection(), links_.getConnectedDevices()))
     sendDueSettings(device);
   progress_.noticeLateTerminals();
