@@ -126,7 +126,7 @@ void DeviceService::handleTaskRequest(const ServiceTaskPtr& task) {
     }
     const DeviceCommand& command = deviceCommandOf(task->command());
     if (command.make) request = command.make({task, command, links_, progress_.late, begin});
-    if (request && request->records == Records::Taken) noteLosses(*request);
+    if (request && request->records == Records::Removed) noteLosses(*request);
   } catch (...) {
     const int code = logException();
     if (begun) return requests_.breakOff(begun, code);
