@@ -237,6 +237,31 @@ TEST_F(CatchingUpTest, ADeletionThatIsRefusedIsNone) {
   EXPECT_EQ(terminal.user("1002"), "");
 }
 
+// Each by itself they would fill the memory. But nobody who has lost a right waits for another request.
+TEST_F(CatchingUpTest, OnlyTheFirstOfVeryManyDeletionsThatWereNotTakenGoAlone) {
+  addUsers(3000);
+  start(10ms);
+  std::atomic<int> messages{0}, alone{0};
+  KeepingTerminal terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(inTime([&] { return status(200) == 1; }));
+  const packet_ptr held = packet::createCommandPacket(QX2_CMD_SET_USER, 0);
+  ASSERT_TRUE(DevicePacketBuilder().build(
+      held, quorvex::parseJson(R"({"UserCollection": [{"user_id": "3777"}]})"), 0));
+  terminal->reply(QX2_CMD_GET_USER, 0, std::string(held->payload()));
+  terminal.set([&](const packet_ptr& frame) {
+    if (frame->getUInt16(QX2_CMD) != QX2_CMD_DEL_USER) return Reaction();
+    if (++messages <= 6) return Reaction{0, false, false};
+    if (frame->getUInt32(QX2_PARAM1) == 1) ++alone;
+    return frame->payload().find("3777") == std::string::npos ? Reaction() : Reaction{REFUSED, false};
+  });
+  sql("UPDATE T_USR SET DEL = 'Y', DELUSRID = USRID, USRID = NULL, LSTMOD = 3001 + USRUID / 300 WHERE USRUID "
+      "> 1000");
+  post(TASK_SYNC_USER, "{}");
+  EXPECT_TRUE(inTime([&] { return terminal.users() == 2; })) << terminal.users();
+  EXPECT_EQ(status(200), 2);
+  EXPECT_LT(alone, 1500);
+}
+
 TEST_F(CatchingUpTest, ATerminalThatWasBusyIsAskedAgainSoon) {
   addUsers(3);
   start();
@@ -331,6 +356,31 @@ TEST_F(CatchingUpTest, ALinkThatEndsWhileNothingCanBeReadEnds) {
   sql("ALTER TABLE ELSEWHERE RENAME TO T_DEV");
   KeepingTerminal terminal(DeviceSite::terminal(200));
   EXPECT_TRUE(inTime([&] { return terminal.users() == 4; }));
+}
+
+TEST_F(CatchingUpTest, WhoeverAsksIsAnsweredThoughTheDatabaseFailsAsTerminalsAnswer) {
+  addUsers(3);
+  start(10ms);
+  KeepingTerminal terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(inTime([&] { return status(200) == 1; }));
+  for (const auto& [failure, end, code] : {
+           std::tuple("ALTER TABLE T_DEV RENAME TO ELSEWHERE", "ALTER TABLE ELSEWHERE RENAME TO T_DEV", true),
+           std::tuple(
+               "CREATE TRIGGER FULL BEFORE UPDATE OF STA ON T_DEV BEGIN SELECT RAISE(ABORT, 'full'); END",
+               "DROP TRIGGER FULL", false),
+       }) {
+    terminal.set([&, failed = std::make_shared<bool>()](const packet_ptr& frame) {
+      if (frame->getUInt16(QX2_CMD) != QX2_CMD_SET_USER || std::exchange(*failed, true)) return Reaction();
+      waitFor("SELECT STA FROM T_DEV WHERE DEVID = 200", 2);
+      sql(failure);
+      return Reaction();
+    });
+    const std::string answer = ask(TASK_SYNC_ALL, clean(200));
+    EXPECT_EQ(answer.substr(0, 2) != "0:", code) << answer;
+    EXPECT_NE(answer, "no answer");
+    sql(end);
+    EXPECT_TRUE(inTime([&] { return status(200) == 1; })) << failure;
+  }
 }
 
 }  // namespace

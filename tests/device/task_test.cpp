@@ -197,4 +197,22 @@ TEST_F(DeviceTaskTest, SendWhatTerminalsLackOfOneKind) {
         "60s\n200 452 1 0 0\n" + blocked}});
 }
 
+// A slow terminal needs its time for each of them, and memory must do for all.
+TEST_F(DeviceTaskTest, DeleteVeryManyUsersWithLongerMessagesWhereThereAreVeryManyTerminals) {
+  const std::string numbers = "WITH N (I) AS (VALUES (1) UNION ALL SELECT I + 1 FROM N WHERE I < ";
+  sql(numbers +
+      "12000) INSERT INTO T_USR (DELUSRID, USRGRUID, DEL, LSTMOD) SELECT 1000 + I, 1, 'Y', I FROM N");
+  sql(numbers + "998) INSERT INTO T_DEV (DEVID, NM, DEVTYPUID) SELECT 1000 + I, 'at door ' || I, 1 FROM N");
+  const auto deletions = [&](const std::string& parameter) {
+    std::istringstream lines(frames(TASK_SYNC_USER, parameter));
+    std::map<std::string, int> number;  // by what stands behind the device
+    for (std::string line; std::getline(lines, line);)
+      if (const auto found = line.find(" 302 "); found != std::string::npos) ++number[line.substr(found + 5)];
+    return number;
+  };
+  EXPECT_EQ(deletions("{}"), (std::map<std::string, int>{{"0 600 0 [19208]", 20 * 1000}}));
+  EXPECT_EQ(deletions(R"({"DeviceCollection": {"rows": [{"id": 200}]}})"),
+            (std::map<std::string, int>{{"0 500 0 [16008]", 24}}));
+}
+
 }  // namespace

@@ -21,8 +21,8 @@ using DeviceRequestPtr = std::shared_ptr<DeviceRequest>;
 // What a task does to the records of terminals: users and rules.
 enum class Records {
   Untouched,
-  Sent,  // these frames leave while the next ones are being built
-  Taken  // what the frames delete is no longer theirs from before they leave
+  Sent,    // these frames leave while the next ones are being built
+  Removed  // what the frames delete is no longer theirs from before they leave
 };
 
 // What a frame brings a terminal of a kind, or deletes there.

@@ -126,7 +126,7 @@ void DeviceService::handleTaskRequest(const ServiceTaskPtr& task) {
     }
     const DeviceCommand& command = deviceCommandOf(task->command());
     if (command.make) request = command.make({task, command, links_, progress_.late, begin});
-    if (request && request->records == Records::Taken) noteLosses(*request);
+    if (request && request->records == Records::Removed) noteLosses(*request);
   } catch (...) {
     const int code = logException();
     if (begun) return requests_.breakOff(begun, code);
@@ -170,8 +170,10 @@ void DeviceService::taskRestoreConnection() {
       refreshStatus(session.link->id());
     }
   }
+  std::set<std::uint32_t> doubtful;  // perhaps their status could not be stored
   for (const auto& [device, status] : DeviceHelper::getDeviceStatuses(connection()))
-    if ((status != 0) != links_.isReachable(device)) refreshStatus(device);  // it could not be stored
+    if (status == 2 || (status != 0) != links_.isReachable(device)) doubtful.insert(device);
+  refreshStatus(doubtful);
   for (const std::uint32_t device : getDevicesWithDueSettings(connection(), links_.getConnectedDevices()))
     sendDueSettings(device);
   progress_.noticeLateTerminals();

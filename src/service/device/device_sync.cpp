@@ -2,44 +2,33 @@
 
 #include <algorithm>
 #include <boost/algorithm/string/case_conv.hpp>
-#include <future>
 
 #include "common/configuration.h"
 #include "common/logger.h"
-#include "data/access_group.h"
 #include "data/card.h"
-#include "database/access_level_helper.h"
 #include "database/card_helper.h"
-#include "database/user_helper.h"
 #include "service/device/device_tasks.h"
 #include "service/device/late_terminals.h"
-#include "service/device/record_kinds.h"
+#include "service/device/sender.h"
 #include "service/protocol/device_packet_builder.h"
 
 using quorvex::Configuration;
 using quorvex::ptree;
-using quorvex::data::AccessGroup;
 using quorvex::data::BlackList;
 using quorvex::database::CardHelper;
 using quorvex::database::inOnePiece;
 using quorvex::database::requireStored;
-using quorvex::database::ServedDoors;
 using quorvex::database::SyncHelper;
-using quorvex::database::SyncTraits;
 using quorvex::database::Taken;
-using quorvex::database::UserHelper;
 using Devices = SyncHelper::Devices;
 using DueRows = SyncHelper::DueRows;
 using Plan = LateTerminals::Plan;
 
 namespace {
 
-constexpr std::size_t ROWS_IN_A_FRAME = 500;
 // That a request brings to a terminal. More would fill the memory, and others' changes would wait for them.
 constexpr std::size_t MOST_USERS = 5000;
 constexpr std::size_t NEWEST_USERS = 50;
-constexpr std::size_t MOST_ALONE = 500;     // users who go each by himself, to one terminal
-constexpr std::size_t MOST_FRAMES = 20000;  // with them, to all
 
 std::string lowerName(SyncKind kind) {
   return boost::to_lower_copy(std::string(traitsOf(kind).name));
@@ -77,210 +66,6 @@ Wanted wantedOf(SyncKind kind, const ptree& parameter) {
   log(Debug, "SYS") << "num of device to sync: " << devices.size();
   return wanted;
 }
-
-// Sends some terminals the same frames of one kind, with one payload.
-class Sender {
- public:
-  Sender(SyncKind kind, Devices devices, DeviceRequest& request)
-      : kind_(kind),
-        commands_(*findCommands(&RecordCommands::kind, kind)),
-        devices_(std::move(devices)),
-        request_(request) {}
-
-  bool silent = false;                              // nothing that comes of it says what the terminals have
-  bool overwrite = true;                            // what they have under the same ids
-  bool members = false;                             // also who is in the access groups
-  std::map<std::string, std::uint32_t> replaced{};  // users with whose ids others are sent
-
-  void deleteAll() {
-    const auto cargo = std::make_shared<Cargo>(Cargo{kind_, Cargo::DeleteAll, {}});
-    for (const std::uint32_t device : devices_) pushForAll(commands_.remove, device, request_, cargo);
-    if (kind_ == SyncKind::Doors)
-      for (const std::uint32_t device : devices_) pushForAll(QX2_CMD_DEL_APB_ZONE, device, request_);
-  }
-
-  void remove(const DueRows& rows, std::uint32_t alone, bool contiguous = true) {
-    const auto divided =
-        std::partition_point(rows.begin(), rows.end(), [&](const auto& row) { return row.version < alone; });
-    for (auto row = rows.begin(); row != divided; ++row) pushDeletions({row, row + 1}, contiguous);
-    for (auto row = divided; row != rows.end();) {
-      const auto end = row + std::min<std::ptrdiff_t>(ROWS_IN_A_FRAME, rows.end() - row);
-      pushDeletions({row, end}, contiguous);
-      row = end;
-    }
-  }
-
-  // So many of them in a frame. `contiguous`: they are all that the terminals lack between the first and the
-  // last version. Returns the ids of those that are not there any more.
-  std::vector<std::string> update(const DueRows& rows, std::size_t inAFrame, bool contiguous) {
-    std::vector<std::string> gone;
-    std::future<void> pushing;  // some rows, while the next ones are being read
-    for (std::size_t begin = 0; begin < rows.size() && !devices_.empty(); begin += ROWS_IN_A_FRAME) {
-      const std::size_t end = std::min(begin + ROWS_IN_A_FRAME, rows.size());
-      auto records = read({rows.begin() + begin, rows.begin() + end}, gone);
-      if (pushing.valid()) pushing.get();
-      dropLost();
-      const auto push = [this, inAFrame, contiguous, records = std::move(records)] {
-        for (std::size_t first = 0; first < records.size(); first += inAFrame)
-          pushRows(records, first, std::min(first + inAFrame, records.size()), contiguous);
-      };
-      if (kind_ != SyncKind::Users || rows.size() <= ROWS_IN_A_FRAME)
-        push();
-      else
-        pushing = std::async(std::launch::async, push);
-    }
-    if (pushing.valid()) pushing.get();
-    return gone;
-  }
-
- private:
-  struct Record {
-    SyncHelper::Due due;
-    std::shared_ptr<quorvex::data::Entity> entity;
-  };
-  using Records = std::vector<Record>;
-
-  Records read(const DueRows& rows, std::vector<std::string>& gone) const {
-    SyncHelper::Texts ids;
-    SyncTraits::Ids numbers;
-    for (const auto& row : rows)
-      kind_ == SyncKind::Users ? ids.push_back(row.id) : numbers.push_back(std::stoll(row.id));
-    std::map<std::string, std::shared_ptr<quorvex::data::Entity>> found;
-    if (kind_ == SyncKind::Users)
-      for (const auto& user : SyncHelper::getUsers(connection(), ids))
-        found[user->getValueString(quorvex::data::User::_USER_ID)] = user;
-    else
-      for (const auto& entity : traitsOf(kind_).read(connection(), numbers))
-        found[std::to_string(entity->getValueInt(quorvex::data::entityId))] = entity;
-    Records records;
-    for (const auto& row : rows)
-      if (const auto entity = found.find(row.id); entity != found.end())
-        records.push_back({row, entity->second});
-      else
-        gone.push_back(row.id);
-    return records;
-  }
-
-  // There is no use in sending more to whom nothing can be sent.
-  void dropLost() {
-    devices_.erase(std::remove_if(devices_.begin(), devices_.end(),
-                                  [&](std::uint32_t device) { return request_.isLost(device); }),
-                   devices_.end());
-  }
-
-  ptree& rowsOf(ptree& tree) const {
-    return tree.put_child(
-        kind_ == SyncKind::Users ? "UserCollection" : traitsOf(kind_).name + std::string("Collection.rows"),
-        ptree());
-  }
-
-  // The lowest version that a terminal lacks as long as it has not taken the row.
-  std::uint32_t versionOf(const SyncHelper::Due& row) const {
-    const auto former = replaced.find(row.id);
-    return former == replaced.end() ? row.version : std::min(row.version, former->second);
-  }
-
-  void pushRows(const Records& records, std::size_t begin, std::size_t end, bool contiguous) {
-    if (end - begin == 1 &&
-        replaced.count(records[begin].due.id))  // should he be refused, the former one goes
-      pushDeletions({{records[begin].due.id, versionOf(records[begin].due)}}, contiguous);
-    if (kind_ == SyncKind::AccessLevels) {
-      SyncTraits::Entities levels;
-      for (std::size_t i = begin; i < end; ++i) levels.push_back(records[i].entity);
-      const ServedDoors doors(connection(), levels);
-      if (doors.any()) {
-        for (const std::uint32_t device : devices_) {
-          doors.keep(device);
-          pushFrame(records, begin, end, contiguous, {device});
-        }
-        return;
-      }
-    }
-    pushFrame(records, begin, end, contiguous, devices_);
-    if (members) pushMembers(records, begin, end);
-  }
-
-  void pushFrame(const Records& records, std::size_t begin, std::size_t end, bool contiguous,
-                 const Devices& devices) {
-    ptree tree;
-    ptree& rows = rowsOf(tree);
-    for (std::size_t i = begin; i < end; ++i) {
-      ptree& row = rows.push_back({"", ptree()})->second;
-      if (kind_ == SyncKind::Users)
-        SyncHelper::saveUser(dynamic_cast<quorvex::data::User&>(*records[i].entity), row);
-      else
-        records[i].entity->save(row);
-    }
-    const packet_ptr frame = packet::createCommandPacket(commands_.set, 0);
-    frame->setUInt16(QX2_OPTION, overwrite);
-    const bool built = DevicePacketBuilder().build(frame, tree, kind_ == SyncKind::Users ? 0 : 0xFFFFFFFF);
-    if (kind_ != SyncKind::Users) {
-      if (built && frame->getUInt32(QX2_PARAM1) != 0)  // a list of none would mean all of them
-        push(frame, cargoOf(records, begin, end, contiguous), devices);
-      return;
-    }
-    if (!built) throw DeviceRequestException("failed to build packet in user sync");
-    for (const packet_ptr& portion : DevicePacketBuilder::portionsOfUsers(frame)) {
-      const std::size_t next = begin + portion->getUInt32(QX2_PARAM1);
-      push(portion, cargoOf(records, begin, next, contiguous), devices);
-      begin = next;
-    }
-  }
-
-  // As they come with the users themselves where the server sends these.
-  void pushMembers(const Records& records, std::size_t begin, std::size_t end) {
-    ptree tree;
-    ptree& rows = rowsOf(tree);
-    for (std::size_t i = begin; i < end; ++i) {
-      auto& group = dynamic_cast<AccessGroup&>(*records[i].entity);
-      group.getUsers() =
-          UserHelper::getAllUsersByAccessGroup(connection(), group.getValueInt(AccessGroup::_ID));
-      group.save(rows.push_back({"", ptree()})->second);
-    }
-    const packet_ptr frame = packet::createCommandPacket(QX2_CMD_SET_ACCESS_GROUP_MEMBERS, 0);
-    if (DevicePacketBuilder().build(frame, tree, 0xFFFFFFFF) && frame->getUInt32(QX2_PARAM1) != 0)
-      push(frame, cargoOf(records, begin, end, true), devices_);
-  }
-
-  CargoPtr cargoOf(const Records& records, std::size_t begin, std::size_t end, bool contiguous) const {
-    if (silent) return nullptr;
-    const auto cargo = std::make_shared<Cargo>(Cargo{kind_, Cargo::Rows, {}});
-    for (std::size_t i = begin; i < end; ++i) {
-      cargo->ids.push_back(records[i].due.id);
-      if (!contiguous) continue;
-      const std::uint32_t version = versionOf(records[i].due);
-      cargo->first = std::min(cargo->first.value_or(version), version);
-      cargo->last = records[i].due.version;
-    }
-    return cargo;
-  }
-
-  void pushDeletions(const DueRows& rows, bool contiguous) {
-    ptree tree;
-    ptree& list =
-        kind_ == SyncKind::RemovalJobs ? tree.put_child("DoorCollection.rows", ptree()) : rowsOf(tree);
-    const auto cargo = std::make_shared<Cargo>(Cargo{kind_, Cargo::Deletions, {}});
-    for (const auto& row : rows) {
-      list.push_back({"", ptree()})->second.put(kind_ == SyncKind::Users ? "user_id" : "id", row.id);
-      cargo->ids.push_back(row.id);
-    }
-    if (contiguous) cargo->first = rows.front().version;
-    cargo->last = rows.back().version;
-    cargo->frame = packet::createCommandPacket(commands_.remove, 0);
-    dropLost();
-    if (DevicePacketBuilder().build(cargo->frame, tree, 0xFFFFFFFF)) push(cargo->frame, cargo, devices_);
-  }
-
-  void push(const packet_ptr& frame, const CargoPtr& cargo, const Devices& devices) {
-    for (const std::uint32_t device : devices)
-      request_.pushRequestPacket(device, packet::createSharedPacket(frame), cargo);
-  }
-
-  const SyncKind kind_;
-  const RecordCommands& commands_;
-  Devices devices_;
-  DeviceRequest& request_;
-};
 
 // Those that have the same plan, unless something else sets them apart. Each is sent doors of its own.
 using Groups = std::map<std::pair<Plan, std::uint32_t>, std::vector<Taken>>;
@@ -330,7 +115,7 @@ void syncRules(SyncKind kind, const Wanted& wanted, bool members, const DeviceTa
     const auto alone = std::partition_point(rows.begin(), rows.end(),
                                             [&](const auto& row) { return row.version < plan.aloneBelow; });
     sender.update({rows.begin(), alone}, 1, true);
-    sender.update({alone, rows.end()}, ROWS_IN_A_FRAME, true);
+    sender.update({alone, rows.end()}, Sender::ROWS_IN_A_FRAME, true);
     if (!plan.deleteAll)
       sender.remove(SyncHelper::getDeletedRows(connection(), kind, from, wanted.version), plan.aloneBelow);
     setGoals(kind, plan, terminals, wanted.version, task, request);
@@ -412,14 +197,9 @@ void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, std::uint3
 
   DueRows due = SyncHelper::getUpdatedRows(connection(), kind, from, version, MOST_USERS);
   bool unfinished = due.size() >= MOST_USERS && due.back().version < version;
-  const auto isAlone = [&](const auto& row) { return row.version < plan.aloneBelow; };
-  const std::size_t mostAlone = std::clamp<std::size_t>(MOST_FRAMES / terminals.size(), 20, MOST_ALONE);
-  auto alone = std::partition_point(due.begin(), due.end(), isAlone);
-  if (alone - due.begin() > static_cast<std::ptrdiff_t>(mostAlone)) {  // with all of the last one's version
-    alone = std::partition_point(due.begin(), alone, [last = due[mostAlone - 1].version](const auto& row) {
-      return row.version <= last;
-    });
-    unfinished |= alone != due.end();
+  auto alone = Sender::endOfAlone(due, plan.aloneBelow, terminals.size());
+  if (alone != due.end() && alone->version < plan.aloneBelow) {
+    unfinished = true;
     due.erase(alone, due.end());
     alone = due.end();
   }
@@ -429,13 +209,13 @@ void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, std::uint3
     // Those who are furthest behind come first, until others have caught up and share their frames.
     if (!change && std::exchange(request.full, true)) return;
     sender.update(SyncHelper::getNewestUsers(connection(), NEWEST_USERS, MOST_USERS),
-                  plan.aloneBelow > 0 ? 1 : ROWS_IN_A_FRAME, false);
+                  plan.aloneBelow > 0 ? 1 : Sender::ROWS_IN_A_FRAME, false);
     if (change) return;
   }
-  sender.update({due.begin(), alone}, 1, true);
-  sender.update({alone, due.end()}, ROWS_IN_A_FRAME, true);
+  sender.update({due.cbegin(), alone}, 1, true);
+  sender.update({alone, due.cend()}, Sender::ROWS_IN_A_FRAME, true);
   sender.remove(withoutVersion(sender.update(withoutVersion(plan.retried), 1, false)), 1, false);
-  if (task.command.task == TASK_SYNC_ALL && due.size() > ROWS_IN_A_FRAME)
+  if (task.command.task == TASK_SYNC_ALL && due.size() > Sender::ROWS_IN_A_FRAME)
     task.late.sentStep(devicesOf(terminals), std::chrono::steady_clock::now() - begin);
   setGoals(kind, plan, terminals, unfinished ? due.back().version : version, task, request);
 }
@@ -484,5 +264,5 @@ void sendUsers(const std::vector<std::string>& ids, const Devices& devices, bool
   Sender sender(SyncKind::Users, devices, request);
   sender.silent = true;
   sender.overwrite = overwrite;
-  sender.update(withoutVersion(ids), ROWS_IN_A_FRAME, false);
+  sender.update(withoutVersion(ids), Sender::ROWS_IN_A_FRAME, false);
 }

@@ -148,7 +148,15 @@ void PendingRequests::changed(const DeviceRequestPtr& request) {
 
 void PendingRequests::goOn(const DeviceRequestPtr& request) {
   const auto leavers = request->takeLeavers();
-  if (!leavers.empty()) left(*request, leavers);
+  try {
+    if (!leavers.empty()) left(*request, leavers);
+  } catch (...) {  // what was not noted is sent again
+    const int code = logException();
+    request->brokeOff = true;
+    request->setTaskCode(code);
+    request->letGo(leavers);
+    for (const auto& leaver : leavers) request->endWait(leaver.device, code);
+  }
   const bool finished = request->finish();
   if (request->isOver()) {
     log(Debug, "SYS") << "device request complete: " << request->str();

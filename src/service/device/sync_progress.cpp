@@ -96,7 +96,7 @@ void SyncProgress::left(DeviceRequest& request, const std::vector<DeviceRequest:
   if (!noted) log(Info, "SYS") << "will be sent again: " << request.str();
   const bool sentAll = request.task()->command() == TASK_SYNC_ALL;
   for (const auto& leaver : leavers) {
-    if (request.records == Records::Taken) late.startsAnew(leaver.device);
+    if (request.records == Records::Removed) late.startsAnew(leaver.device);
     const bool lacks = std::binary_search(lacking.begin(), lacking.end(), leaver.device);
     const LateTerminals::Next next =
         late.left(leaver, {lacks, noted, sentAll, busy.count(leaver.device) > 0});
