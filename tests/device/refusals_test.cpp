@@ -69,6 +69,15 @@ TEST_F(RefusalsTest, SayHowTheRestIsSent) {
   EXPECT_EQ(planned(), "from 0") << "it has been emptied";
 }
 
+// Else a lost card would go on opening doors while the terminal is left alone.
+TEST_F(RefusalsTest, OneBrokenLinkIsNoRefusalOfTheBlacklist) {
+  const auto list = std::make_shared<Cargo>(Cargo{SyncKind::Blacklist, Cargo::Rows, {"the blacklist"}, 0});
+  const DeviceRequest::PacketCode set{200, QX2_CMD_SET_BLACK_LIST, NotConnected, list, true, true},
+      remove{200, QX2_CMD_DEL_BLACK_LIST, NotConnected, list, true, true};
+  refusals.answered({200, {set, remove}, {{SyncKind::Blacklist, taken, 1}}, false}, false);
+  EXPECT_TRUE(refusals.silent());
+}
+
 // While something is being made for a terminal, it may refuse what that follows.
 TEST_F(RefusalsTest, WhatFollowsRefusedRecordsDoesNotPassThem) {
   answer({0, 0, 0});

@@ -69,10 +69,10 @@ Refusals::Outcome Refusals::answered(const DeviceRequest::Leaver& leaver, bool m
   // What is known of it may have been forgotten while this was on its way.
   for (const auto& goal : leaver.goals) kinds_.try_emplace(goal.kind, Kind{goal.before.losses});
   Outcome outcome;
-  std::map<SyncKind, const Cargo*> unanswered;  // the first one, when the link ended
+  std::map<SyncKind, const DeviceRequest::PacketCode*> unanswered;  // the first one, when the link ended
   for (const auto& frame : leaver.frames) {
     if (!frame.cargo) continue;
-    if (frame.brokeOff) unanswered.insert({frame.cargo->kind, frame.cargo.get()});
+    if (frame.brokeOff) unanswered.insert({frame.cargo->kind, &frame});
     if (frame.code != 0) continue;
     outcome.tookSome |= frame.cargo->what == Cargo::Rows;
     Kind& kind = kinds_[frame.cargo->kind];
@@ -82,7 +82,7 @@ Refusals::Outcome Refusals::answered(const DeviceRequest::Leaver& leaver, bool m
   for (const auto& frame : leaver.frames) {
     if (!frame.cargo || frame.code == 0) continue;
     const auto first = unanswered.find(frame.cargo->kind);
-    fail(frame, first != unanswered.end() && first->second == frame.cargo.get(), outcome);
+    fail(frame, first != unanswered.end() && first->second == &frame, outcome);
   }
   for (auto& [name, kind] : kinds_)  // from here on the database tells it better
     if (kind.refused.empty() && !moreOnTheWay) kind.sentUpTo.reset();
