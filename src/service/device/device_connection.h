@@ -69,6 +69,7 @@ class DeviceConnection : public std::enable_shared_from_this<DeviceConnection> {
   void readHeader();
   void readPayload();
   void received();
+  void sayAlive();
   void shakeHands(const packet& answer);
 
   struct Message {
@@ -108,6 +109,7 @@ class DeviceConnection : public std::enable_shared_from_this<DeviceConnection> {
   std::vector<SendingPtr> leaving_;  // messages that end in there
   std::uint64_t sent_ = 0;           // bytes, so far
   SendingPtr alarm_;                 // the last message that must arrive, however late
+  std::deque<SendingPtr> alive_;     // answers to who asks whether the server lives
   bool longMessageSent_ = false;
 
   std::atomic<int> status_{Connecting};
