@@ -53,6 +53,10 @@ class DeviceConnection : public std::enable_shared_from_this<DeviceConnection> {
   bool dialled() const { return dialled_; }
   std::string ip() const;
 
+  // Notes of the service.
+  // Logged once, else whoever poses as a terminal pushes everything else out of the log.
+  std::atomic<bool> oddMessage{false}, oddEvent{false};
+
  private:
   using Clock = std::chrono::steady_clock;
 

@@ -270,7 +270,8 @@ void DeviceService::packetReceived(const DeviceConnectionPtr& link, const packet
   if (own && frame->getUInt16(QX2_CMD) == QX2_CMD_NOTIFY_EVENT)
     events_.received(link, frame);
   else
-    log(Warning, "NET") << "unexpected message of " << link->id() << ": " << frame->str();
+    log(link->oddMessage.exchange(true) ? Debug : Warning, "NET")
+        << "unexpected message of " << link->id() << ": " << frame->str();
 }
 
 void DeviceService::packetReceived(const packet_ptr& answer) {
