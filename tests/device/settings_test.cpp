@@ -73,12 +73,16 @@ class SettingsTest : public DeviceSite {
   void settle() {
     ask(TASK_GET_CONFIG, R"({"Device": {"id": 200}})");                 // by then the first answer is there,
     for (int i = 0; i < 2; ++i) ask(TASK_REFRESH_DEVICE_STATUS, "{}");  // then stored, and then dealt with
+    ask(TASK_SET_CONFIG, R"({"DeviceCollection": {"rows": ""}})");      // comes after what that has set off
+    ask(TASK_GET_DEVICE_TIME, R"({"Device": {"id": 200}})");            // and the terminal has heard it
   }
+  bool waitStored(int status) { return waitFor("SELECT STA FROM T_DEV WHERE DEVID = 200", status); }
   void meet(const std::string& config = SettingsTest::config()) {  // so that the site knows its settings
     TerminalSimulator terminal(SettingsTest::terminal(config));
     ASSERT_TRUE(waitFor("SELECT COUNT(*) FROM T_DEV WHERE CFGSET IS NULL", 1));
+    ASSERT_TRUE(waitStored(1));  // no record is on its way
     terminal.close();
-    ASSERT_TRUE(waitStatus(200, 0));
+    ASSERT_TRUE(waitStored(0));
   }
 };
 
@@ -145,7 +149,7 @@ TEST_F(SettingsTest, WhatATerminalRefusesStaysDueAndKeepsOutNothingElse) {
     EXPECT_TRUE(waitDue(CARD));
     EXPECT_TRUE(waitStatus(200, 2));
   }
-  ASSERT_TRUE(waitStatus(200, 0));
+  ASSERT_TRUE(waitStored(0));
   TerminalSimulator back(terminal());
   EXPECT_THAT(next(back), AllOf(HasSubstr(R"("byte_order":"0")"), Not(HasSubstr("display"))));
   EXPECT_TRUE(waitDue(0));
@@ -238,6 +242,7 @@ TEST_F(SettingsTest, AMasterThatWasAwayIsToldItsSlaves) {
     EXPECT_THAT(next(back), HasSubstr(R"("baudrate":"9600","slave_devices":[{"id":"202")"));
     EXPECT_TRUE(waitDue(0));
   }
+  ASSERT_TRUE(waitStored(0));
   ASSERT_TRUE(DeviceHelper::removeDevices(connection(), {202}));
   TerminalSimulator back(terminal(line));
   EXPECT_THAT(next(back), HasSubstr(R"("baudrate":"9600","slave_devices":"")"));
@@ -316,6 +321,7 @@ class Keeper {
     TerminalSimulator::Options options;
     options.config = config_;
     options.heard = [this](const packet_ptr& message) { hear(message); };
+    options.away = [] {};  // dials again when the server still has its last link
     terminal_ = std::make_unique<TerminalSimulator>(options);
     self_ = terminal_.get();
   }

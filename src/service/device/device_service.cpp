@@ -56,9 +56,10 @@ void DeviceService::start() {
   udp_.open(links);
   threads_.start();
   ServiceManager::instance()->registerService(shared_from_this());
+  // Before anybody comes, who would be sent twice what is on its way.
+  handleTaskRequest(ServiceTask::createTask(TASK_RESTORE_CONNECTION));
   // Only now: a terminal that is ready has the service post tasks to itself.
   links_.accept();
-  request(ServiceTask::createTask(TASK_RESTORE_CONNECTION));
   log(Info, "SYS") << "device service is started";
 }
 
