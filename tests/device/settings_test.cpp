@@ -249,6 +249,23 @@ TEST_F(SettingsTest, AMasterThatWasAwayIsToldItsSlaves) {
   EXPECT_TRUE(waitDue(0));
 }
 
+// Else it would not know its readers, and their doors would stay shut.
+TEST_F(SettingsTest, AMasterThatWasBusyAtFirstIsAskedAgain) {
+  add({201}, 200);
+  const std::string line = config(R"(, "rs485": {"mode": 1, "channels": [{"baudrate": 9600}]})");
+  sql("UPDATE T_DEV SET CFGDUE = 0x40 WHERE DEVID = 200");  // set before it was there
+  TerminalSimulator master(terminal(), [](auto& each) { each.reply(QX2_CMD_GET_CONFIG, 2); });
+  ASSERT_TRUE(master.next(QX2_CMD_GET_CONFIG));
+  master.reply(QX2_CMD_GET_CONFIG, 0, line);
+  ask(TASK_RESTORE_CONNECTION, "{}");  // as the system service does every minute
+  ask(TASK_RESTORE_CONNECTION, "{}");
+  EXPECT_THAT(next(master), HasSubstr(R"("slave_devices":[{"id":"201")"));
+  EXPECT_TRUE(waitDue(0));
+  ask(TASK_RESTORE_CONNECTION, "{}");
+  ask(TASK_GET_DEVICE_TIME, R"({"Device": {"id": 200}})");
+  EXPECT_EQ(master.parts(QX2_CMD_GET_CONFIG).size(), 2u) << "who has just come is being asked already";
+}
+
 // It was registered with them before it was there, has lost its settings, or is another one.
 TEST_F(SettingsTest, AMasterThatTellsOtherSlavesIsToldTheSitesOnce) {
   const std::string line = config(R"(, "rs485": {"mode": 1, "channels": [{"baudrate": 9600}]})");

@@ -15,6 +15,7 @@ using quorvex::ptree;
 using quorvex::data::Device;
 using quorvex::database::DeviceHelper;
 using quorvex::database::getDevicesWithDueSettings;
+using quorvex::database::getDueSettings;
 
 namespace {
 
@@ -166,6 +167,9 @@ void DeviceService::taskRestoreConnection() {
     const bool known = DeviceHelper::stillExist(connection(), session.link->id());
     if (known && session.link->status() == DeviceConnection::Waiting)
       statusChanged(session.link, DeviceConnection::Ready);
+    // It was busy or silent when it was asked for its settings. Who has just come is being asked already.
+    const bool untold = known && getDueSettings(connection(), session.link->id()).fields;
+    if (session.link->untold.exchange(untold) && untold) postOwnTask(TASK_UPDATE_DEVICE, session.link->id());
     if (!known && session.link->expel()) {
       for (const std::uint32_t slave : links_.removeSlaves(session.link->id())) refreshStatus(slave);
       refreshStatus(session.link->id());
@@ -174,7 +178,7 @@ void DeviceService::taskRestoreConnection() {
   for (const auto& [device, status] : DeviceHelper::getDeviceStatuses(connection()))
     if ((status != 0) != links_.isReachable(device)) refreshStatus(device);  // it could not be stored
   for (const std::uint32_t device : getDevicesWithDueSettings(connection(), links_.getConnectedDevices()))
-    sendDueSettings(device);
+    if (!getDueSettings(connection(), device).fields) sendDueSettings(device);  // else its own come first
   progress_.noticeLateTerminals();
   progress_.late.bringUpToDate();
   events_.uploadUnstored();
