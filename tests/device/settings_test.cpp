@@ -158,20 +158,51 @@ TEST_F(SettingsTest, WhatATerminalRefusesStaysDueAndKeepsOutNothingElse) {
 
 TEST_F(SettingsTest, ATerminalThatBreaksDownOverItsSettingsIsLeftInServiceAtLast) {
   meet();
-  editAndWait(200, R"({"display": {"volume": 30}})");
-  for (int i = 0; i < 5; ++i) {
-    TerminalSimulator weak(terminal(), [](auto& each) { each.silent(QX2_CMD_SET_CONFIG); });
-    ASSERT_TRUE(weak.next(QX2_CMD_SET_CONFIG)) << i;
+  service->stop();
+  start(std::chrono::milliseconds(50));
+  const auto isTold = [&](const TerminalSimulator::Prepare& prepare, bool freezes) {
+    TerminalSimulator weak(terminal(), prepare);
+    EXPECT_TRUE(weak.next(QX2_CMD_GET_CONFIG));
+    settle();
+    const bool told = !weak.heardNothing(QX2_CMD_SET_CONFIG);
+    // Until it is given up; its watchdog then restarts it.
+    if (told && freezes) ask(TASK_SET_CONFIG, R"({"DeviceCollection": {"rows": [{"id": 200}]}})");
+    EXPECT_TRUE(told || waitStored(2));
     weak.close();
-    ASSERT_TRUE(waitFor("SELECT STA FROM T_DEV", 0));
+    EXPECT_TRUE(waitStored(0));
+    return told;
+  };
+  const auto silent = [](auto& each) { each.silent(QX2_CMD_SET_CONFIG); };
+  const auto busy = [](auto& each) { each.reply(QX2_CMD_SET_CONFIG, 2); };
+  for (const bool freezes : {false, true}) {
+    editAndWait(200, R"({"display": {"volume": 30}})");
+    for (int i = 0; i < 7; ++i) EXPECT_TRUE(isTold(busy, false)) << i;
+    int vain = 0;
+    while (vain < 10 && isTold(silent, freezes)) ++vain;
+    EXPECT_GE(vain, 5) << freezes;
+    EXPECT_LE(vain, 7) << "it may be back before the last time counts";
+    TerminalSimulator sound(terminal());
+    ASSERT_TRUE(waitStored(2));
+    edit(200, R"({"card": {"byte_order": 0}})");
+    EXPECT_TRUE(waitDue(0)) << "of both edits";
+    sound.close();
+    ASSERT_TRUE(waitStored(0));
   }
-  TerminalSimulator weak(terminal());
-  ASSERT_TRUE(weak.next(QX2_CMD_GET_CONFIG));
-  settle();
-  EXPECT_TRUE(weak.heardNothing(QX2_CMD_SET_CONFIG));
-  EXPECT_TRUE(waitFor("SELECT STA FROM T_DEV", 2));
-  edit(200, R"({"card": {"byte_order": 0}})");
-  EXPECT_TRUE(waitDue(0)) << "of both edits";
+}
+
+// It is told by the terminal, and was deleted meanwhile, or is another site's.
+TEST_F(SettingsTest, ACardFormatThatTheSiteDoesNotKnowIsLeftToTheTerminal) {
+  meet();
+  sql("INSERT INTO T_DEVWGD (DEVUID, WGDFMUID) VALUES (200, 77);"
+      "UPDATE T_DEV SET CFGDUE = 0x2000");
+  TerminalSimulator terminal(SettingsTest::terminal());
+  EXPECT_TRUE(waitDue(0));
+  EXPECT_TRUE(waitStored(1));
+  const std::string form = R"({"DeviceCollection": {"rows": [{"id": 200}]}, "mask": )";
+  EXPECT_EQ(ask(TASK_SET_CONFIG, form + std::to_string(Device::WiegandBlock | DISPLAY) + "}").substr(0, 2),
+            "0:");
+  EXPECT_THAT(next(terminal), AllOf(HasSubstr(R"("volume":"70")"), Not(HasSubstr("wiegand"))));
+  EXPECT_TRUE(terminal.heardNothing(QX2_CMD_SET_CONFIG));
 }
 
 // The link breaks before the answer, or the server ends before it has noted it.
