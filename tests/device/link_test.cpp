@@ -420,6 +420,9 @@ TEST(Request, HasItsTimeFromWhenItWasSentAndForADoorFromItsBeginning) {
     each->giveUpSilent(10ms);
     EXPECT_TRUE(each->devicesWithoutAnswer().empty());
   }
+  const auto late = request(1, QX2_CMD_SET_USER);
+  late->failAll(TimedOut);
+  EXPECT_TRUE(late->requestPackets().empty());
 }
 
 TEST(Link, TellsWhetherADialSucceeds) {
