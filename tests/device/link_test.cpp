@@ -310,6 +310,23 @@ TEST(Link, LetsDoorsOvertakeAllThatHasNotBegun) {
                                                QX2_CMD_SET_USER, QX2_CMD_SET_DOOR, QX2_CMD_SET_SCHEDULE}));
 }
 
+// The server takes more from a terminal that reads nothing than it has to say to it.
+TEST(Link, OwesATerminalThatIsBeingFilledAHundredAnswersAtMost) {
+  Server server;
+  BusyTerminal terminal(server);
+  terminal.send(QX2_CMD_UPDATE_FIRMWARE, MORE_THAN_FITS);
+  const auto ask = [&] { terminal->send(packet::createCommandPacket(QX2_CMD_KEEP_ALIVE, 200)); };
+  for (int i = 0; i < 1000; ++i) ask();
+  terminal->event({});
+  ASSERT_TRUE(server.wait([&] { return !server.frames.empty(); }));
+  terminal.send(QX2_CMD_SET_USER);
+  terminal.finish();
+  ASSERT_TRUE(terminal->next(QX2_CMD_SET_USER));
+  EXPECT_EQ(terminal->parts(QX2_CMD_KEEP_ALIVE).size(), 100u);
+  ask();
+  for (int i = 0; i < 101; ++i) ASSERT_TRUE(terminal->next(QX2_CMD_KEEP_ALIVE)) << i;
+}
+
 TEST(Link, NeverBringsACommandThatWasGivenUp) {
   Server server;
   {
@@ -403,6 +420,9 @@ TEST(Request, HasItsTimeFromWhenItWasSentAndForADoorFromItsBeginning) {
     each->giveUpSilent(10ms);
     EXPECT_TRUE(each->devicesWithoutAnswer().empty());
   }
+  const auto late = request(1, QX2_CMD_SET_USER);
+  late->failAll(TimedOut);
+  EXPECT_TRUE(late->requestPackets().empty());
 }
 
 TEST(Link, TellsWhetherADialSucceeds) {

@@ -1,5 +1,7 @@
 #include <sys/mount.h>
 
+#include <future>
+
 #include "common/configuration.h"
 #include "common/crypto/encoding.h"
 #include "database/log_helper.h"
@@ -137,6 +139,39 @@ TEST_F(DeviceServiceTest, AnswersEveryTaskOnceWhateverBecomesOfTheTerminals) {
                              row(5, 1001),
                          false) +
                 "}\n");
+}
+
+TEST_F(DeviceServiceTest, GivesUpASilentTerminalThoughAnotherOneAnswersInItsName) {
+  add({200, 300});
+  start(10ms);
+  TerminalSimulator silent(terminal(200)), other(terminal(300));
+  ASSERT_TRUE(waitStatus(200, 1) && waitStatus(300, 1));
+  silent.silent(QX2_CMD_GET_TIME);
+  const auto task = post(TASK_GET_DEVICE_TIME, R"({"Device": {"id": 200}})");
+  auto answer = std::async(std::launch::async, [&] { return wait(task); });
+  while (answer.wait_for(5ms) != std::future_status::ready)
+    other.send(packet::createResponsePacket(packet::createCommandPacket(QX2_CMD_GET_TIME, 200)));
+  ASSERT_TRUE(answer.get());
+  EXPECT_EQ(task->responseCode(), 1003);
+}
+
+// Else whoever poses as a terminal pushes everything else out of the log.
+TEST_F(DeviceServiceTest, LogsTheNonsenseOfATerminalOnce) {
+  add({200});
+  start();
+  TerminalSimulator terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(waitStatus(200, 1));
+  testing::internal::CaptureStderr();
+  for (int i = 0; i < 3; ++i)
+    for (const std::uint16_t command : {QX2_CMD_SET_TIME, QX2_CMD_NOTIFY_EVENT})
+      terminal.send(packet::createCommandPacket(command, 200));
+  terminal.event({1, 1700000000, 200, "7", 0x1000, 0});
+  EXPECT_TRUE(waitFor("SELECT LSTLGID FROM T_DEV", 1));
+  const std::string log = testing::internal::GetCapturedStderr();
+  for (const char* const line : {"unexpected message", "not an event"}) {
+    EXPECT_NE(log.find(line), std::string::npos) << line;
+    EXPECT_EQ(log.find(line), log.rfind(line)) << log;
+  }
 }
 
 TEST_F(DeviceServiceTest, OpensADoorWithExactlyTheseBytes) {

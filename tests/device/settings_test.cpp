@@ -73,12 +73,16 @@ class SettingsTest : public DeviceSite {
   void settle() {
     ask(TASK_GET_CONFIG, R"({"Device": {"id": 200}})");                 // by then the first answer is there,
     for (int i = 0; i < 2; ++i) ask(TASK_REFRESH_DEVICE_STATUS, "{}");  // then stored, and then dealt with
+    ask(TASK_SET_CONFIG, R"({"DeviceCollection": {"rows": ""}})");      // comes after what that has set off
+    ask(TASK_GET_DEVICE_TIME, R"({"Device": {"id": 200}})");            // and the terminal has heard it
   }
+  bool waitStored(int status) { return waitFor("SELECT STA FROM T_DEV WHERE DEVID = 200", status); }
   void meet(const std::string& config = SettingsTest::config()) {  // so that the site knows its settings
     TerminalSimulator terminal(SettingsTest::terminal(config));
     ASSERT_TRUE(waitFor("SELECT COUNT(*) FROM T_DEV WHERE CFGSET IS NULL", 1));
+    ASSERT_TRUE(waitStored(1));  // no record is on its way
     terminal.close();
-    ASSERT_TRUE(waitStatus(200, 0));
+    ASSERT_TRUE(waitStored(0));
   }
 };
 
@@ -145,7 +149,7 @@ TEST_F(SettingsTest, WhatATerminalRefusesStaysDueAndKeepsOutNothingElse) {
     EXPECT_TRUE(waitDue(CARD));
     EXPECT_TRUE(waitStatus(200, 2));
   }
-  ASSERT_TRUE(waitStatus(200, 0));
+  ASSERT_TRUE(waitStored(0));
   TerminalSimulator back(terminal());
   EXPECT_THAT(next(back), AllOf(HasSubstr(R"("byte_order":"0")"), Not(HasSubstr("display"))));
   EXPECT_TRUE(waitDue(0));
@@ -154,20 +158,51 @@ TEST_F(SettingsTest, WhatATerminalRefusesStaysDueAndKeepsOutNothingElse) {
 
 TEST_F(SettingsTest, ATerminalThatBreaksDownOverItsSettingsIsLeftInServiceAtLast) {
   meet();
-  editAndWait(200, R"({"display": {"volume": 30}})");
-  for (int i = 0; i < 5; ++i) {
-    TerminalSimulator weak(terminal(), [](auto& each) { each.silent(QX2_CMD_SET_CONFIG); });
-    ASSERT_TRUE(weak.next(QX2_CMD_SET_CONFIG)) << i;
+  service->stop();
+  start(std::chrono::milliseconds(50));
+  const auto isTold = [&](const TerminalSimulator::Prepare& prepare, bool freezes) {
+    TerminalSimulator weak(terminal(), prepare);
+    EXPECT_TRUE(weak.next(QX2_CMD_GET_CONFIG));
+    settle();
+    const bool told = !weak.heardNothing(QX2_CMD_SET_CONFIG);
+    // Until it is given up; its watchdog then restarts it.
+    if (told && freezes) ask(TASK_SET_CONFIG, R"({"DeviceCollection": {"rows": [{"id": 200}]}})");
+    EXPECT_TRUE(told || waitStored(2));
     weak.close();
-    ASSERT_TRUE(waitFor("SELECT STA FROM T_DEV", 0));
+    EXPECT_TRUE(waitStored(0));
+    return told;
+  };
+  const auto silent = [](auto& each) { each.silent(QX2_CMD_SET_CONFIG); };
+  const auto busy = [](auto& each) { each.reply(QX2_CMD_SET_CONFIG, 2); };
+  for (const bool freezes : {false, true}) {
+    editAndWait(200, R"({"display": {"volume": 30}})");
+    for (int i = 0; i < 7; ++i) EXPECT_TRUE(isTold(busy, false)) << i;
+    int vain = 0;
+    while (vain < 10 && isTold(silent, freezes)) ++vain;
+    EXPECT_GE(vain, 5) << freezes;
+    EXPECT_LE(vain, 7) << "it may be back before the last time counts";
+    TerminalSimulator sound(terminal());
+    ASSERT_TRUE(waitStored(2));
+    edit(200, R"({"card": {"byte_order": 0}})");
+    EXPECT_TRUE(waitDue(0)) << "of both edits";
+    sound.close();
+    ASSERT_TRUE(waitStored(0));
   }
-  TerminalSimulator weak(terminal());
-  ASSERT_TRUE(weak.next(QX2_CMD_GET_CONFIG));
-  settle();
-  EXPECT_TRUE(weak.heardNothing(QX2_CMD_SET_CONFIG));
-  EXPECT_TRUE(waitFor("SELECT STA FROM T_DEV", 2));
-  edit(200, R"({"card": {"byte_order": 0}})");
-  EXPECT_TRUE(waitDue(0)) << "of both edits";
+}
+
+// It is told by the terminal, and was deleted meanwhile, or is another site's.
+TEST_F(SettingsTest, ACardFormatThatTheSiteDoesNotKnowIsLeftToTheTerminal) {
+  meet();
+  sql("INSERT INTO T_DEVWGD (DEVUID, WGDFMUID) VALUES (200, 77);"
+      "UPDATE T_DEV SET CFGDUE = 0x2000");
+  TerminalSimulator terminal(SettingsTest::terminal());
+  EXPECT_TRUE(waitDue(0));
+  EXPECT_TRUE(waitStored(1));
+  const std::string form = R"({"DeviceCollection": {"rows": [{"id": 200}]}, "mask": )";
+  EXPECT_EQ(ask(TASK_SET_CONFIG, form + std::to_string(Device::WiegandBlock | DISPLAY) + "}").substr(0, 2),
+            "0:");
+  EXPECT_THAT(next(terminal), AllOf(HasSubstr(R"("volume":"70")"), Not(HasSubstr("wiegand"))));
+  EXPECT_TRUE(terminal.heardNothing(QX2_CMD_SET_CONFIG));
 }
 
 // The link breaks before the answer, or the server ends before it has noted it.
@@ -238,10 +273,28 @@ TEST_F(SettingsTest, AMasterThatWasAwayIsToldItsSlaves) {
     EXPECT_THAT(next(back), HasSubstr(R"("baudrate":"9600","slave_devices":[{"id":"202")"));
     EXPECT_TRUE(waitDue(0));
   }
+  ASSERT_TRUE(waitStored(0));
   ASSERT_TRUE(DeviceHelper::removeDevices(connection(), {202}));
   TerminalSimulator back(terminal(line));
   EXPECT_THAT(next(back), HasSubstr(R"("baudrate":"9600","slave_devices":"")"));
   EXPECT_TRUE(waitDue(0));
+}
+
+// Else it would not know its readers, and their doors would stay shut.
+TEST_F(SettingsTest, AMasterThatWasBusyAtFirstIsAskedAgain) {
+  add({201}, 200);
+  const std::string line = config(R"(, "rs485": {"mode": 1, "channels": [{"baudrate": 9600}]})");
+  sql("UPDATE T_DEV SET CFGDUE = 0x40 WHERE DEVID = 200");  // set before it was there
+  TerminalSimulator master(terminal(), [](auto& each) { each.reply(QX2_CMD_GET_CONFIG, 2); });
+  ASSERT_TRUE(master.next(QX2_CMD_GET_CONFIG));
+  master.reply(QX2_CMD_GET_CONFIG, 0, line);
+  ask(TASK_RESTORE_CONNECTION, "{}");  // as the system service does every minute
+  ask(TASK_RESTORE_CONNECTION, "{}");
+  EXPECT_THAT(next(master), HasSubstr(R"("slave_devices":[{"id":"201")"));
+  EXPECT_TRUE(waitDue(0));
+  ask(TASK_RESTORE_CONNECTION, "{}");
+  ask(TASK_GET_DEVICE_TIME, R"({"Device": {"id": 200}})");
+  EXPECT_EQ(master.parts(QX2_CMD_GET_CONFIG).size(), 2u) << "who has just come is being asked already";
 }
 
 // It was registered with them before it was there, has lost its settings, or is another one.
@@ -316,6 +369,7 @@ class Keeper {
     TerminalSimulator::Options options;
     options.config = config_;
     options.heard = [this](const packet_ptr& message) { hear(message); };
+    options.away = [] {};  // dials again when the server still has its last link
     terminal_ = std::make_unique<TerminalSimulator>(options);
     self_ = terminal_.get();
   }

@@ -25,6 +25,7 @@ constexpr int ANSWER_TIME = 15;  // for a terminal to prove that it is alive
 constexpr std::size_t HANDSHAKE_SIZE = 68;
 constexpr std::size_t WAITING_SIZE = 1 << 16;
 constexpr std::size_t MAX_BACKLOG = 1 << 20;
+constexpr std::size_t MOST_ALIVE = 100;      // answers that have not left
 constexpr std::size_t FIRST_SIZE = 1 << 12;  // that may leave at once
 constexpr std::size_t WRITE_SIZE = 1 << 16;  // in its turn
 // Little, since nothing overtakes what is in there, and what is in there counts as sent. With half as much
@@ -201,10 +202,7 @@ void DeviceConnection::received() {
   } else if (status_ < Waiting) {
     log(Debug, "NET") << "no handshake yet: " << frame_->str();
   } else if (command == QX2_CMD_KEEP_ALIVE) {
-    if (response) return;
-    const auto answer = packet::createResponsePacket(frame_);
-    answer->setUInt32(QX2_PARAM1, std::time(nullptr));
-    put(answer);
+    if (!response) sayAlive();
   } else if (response) {
     listener_.packetReceived(shared_from_this(), frame_);
   } else if (status_ != Ready) {
@@ -213,6 +211,16 @@ void DeviceConnection::received() {
   } else if (appendPart(message_, frame_)) {
     listener_.packetReceived(shared_from_this(), std::exchange(message_, nullptr));
   }
+}
+
+// Anybody can ask without end, and read no answer. But a terminal that is being filled reads slowly, and
+// takes the server for dead without any.
+void DeviceConnection::sayAlive() {
+  while (!alive_.empty() && alive_.front()->ended()) alive_.pop_front();
+  if (alive_.size() >= MOST_ALIVE) return;
+  const auto answer = packet::createResponsePacket(frame_);
+  answer->setUInt32(QX2_PARAM1, std::time(nullptr));
+  put(answer, alive_.emplace_back(std::make_shared<Sending>()));
 }
 
 void DeviceConnection::shakeHands(const packet& answer) {

@@ -53,6 +53,11 @@ class DeviceConnection : public std::enable_shared_from_this<DeviceConnection> {
   bool dialled() const { return dialled_; }
   std::string ip() const;
 
+  // Notes of the service.
+  std::atomic<bool> untold{false};  // the terminal had not told its settings at the last round
+  // Logged once, else whoever poses as a terminal pushes everything else out of the log.
+  std::atomic<bool> oddMessage{false}, oddEvent{false};
+
  private:
   using Clock = std::chrono::steady_clock;
 
@@ -69,6 +74,7 @@ class DeviceConnection : public std::enable_shared_from_this<DeviceConnection> {
   void readHeader();
   void readPayload();
   void received();
+  void sayAlive();
   void shakeHands(const packet& answer);
 
   struct Message {
@@ -108,6 +114,7 @@ class DeviceConnection : public std::enable_shared_from_this<DeviceConnection> {
   std::vector<SendingPtr> leaving_;  // messages that end in there
   std::uint64_t sent_ = 0;           // bytes, so far
   SendingPtr alarm_;                 // the last message that must arrive, however late
+  std::deque<SendingPtr> alive_;     // answers to who asks whether the server lives
   bool longMessageSent_ = false;
 
   std::atomic<int> status_{Connecting};

@@ -81,7 +81,8 @@ void DeviceRequest::close() {
 std::vector<packet_ptr> DeviceRequest::requestPackets() {
   const std::lock_guard<std::mutex> lock(mutex_);
   std::vector<packet_ptr> packets;
-  for (; given_ < frames_.size(); ++given_) packets.push_back(std::move(frames_[given_].unsent));
+  for (; given_ < frames_.size(); ++given_)  // a busy server may have given one up before its turn
+    if (frames_[given_].unsent) packets.push_back(std::move(frames_[given_].unsent));
   return packets;
 }
 

@@ -15,6 +15,7 @@ using quorvex::ptree;
 using quorvex::data::Device;
 using quorvex::database::DeviceHelper;
 using quorvex::database::getDevicesWithDueSettings;
+using quorvex::database::getDueSettings;
 
 namespace {
 
@@ -56,9 +57,10 @@ void DeviceService::start() {
   udp_.open(links);
   threads_.start();
   ServiceManager::instance()->registerService(shared_from_this());
+  // Before anybody comes, who would be sent twice what is on its way.
+  handleTaskRequest(ServiceTask::createTask(TASK_RESTORE_CONNECTION));
   // Only now: a terminal that is ready has the service post tasks to itself.
   links_.accept();
-  request(ServiceTask::createTask(TASK_RESTORE_CONNECTION));
   log(Info, "SYS") << "device service is started";
 }
 
@@ -165,6 +167,9 @@ void DeviceService::taskRestoreConnection() {
     const bool known = DeviceHelper::stillExist(connection(), session.link->id());
     if (known && session.link->status() == DeviceConnection::Waiting)
       statusChanged(session.link, DeviceConnection::Ready);
+    // It was busy or silent when it was asked for its settings. Who has just come is being asked already.
+    const bool untold = known && getDueSettings(connection(), session.link->id()).fields;
+    if (session.link->untold.exchange(untold) && untold) postOwnTask(TASK_UPDATE_DEVICE, session.link->id());
     if (!known && session.link->expel()) {
       for (const std::uint32_t slave : links_.removeSlaves(session.link->id())) refreshStatus(slave);
       refreshStatus(session.link->id());
@@ -175,7 +180,7 @@ void DeviceService::taskRestoreConnection() {
     if (status == 2 || (status != 0) != links_.isReachable(device)) doubtful.insert(device);
   refreshStatus(doubtful);
   for (const std::uint32_t device : getDevicesWithDueSettings(connection(), links_.getConnectedDevices()))
-    sendDueSettings(device);
+    if (!getDueSettings(connection(), device).fields) sendDueSettings(device);  // else its own come first
   progress_.noticeLateTerminals();
   progress_.late.bringUpToDate();
   events_.uploadUnstored();
@@ -272,7 +277,8 @@ void DeviceService::packetReceived(const DeviceConnectionPtr& link, const packet
   if (own && frame->getUInt16(QX2_CMD) == QX2_CMD_NOTIFY_EVENT)
     events_.received(link, frame);
   else
-    log(Warning, "NET") << "unexpected message of " << link->id() << ": " << frame->str();
+    log(link->oddMessage.exchange(true) ? Debug : Warning, "NET")
+        << "unexpected message of " << link->id() << ": " << frame->str();
 }
 
 void DeviceService::packetReceived(const packet_ptr& answer) {

@@ -88,8 +88,10 @@ void PendingRequests::received(const packet_ptr& part, const DeviceConnectionPtr
         return request->task()->command() == TASK_UPDATE_DEVICE ? threads_.records.post(work) : work();
     }
   }
-  // It is still at what was given up, and comes to the rest after that.
-  for (const DeviceRequestPtr& request : all()) request->showSign(part->getUInt32(QX2_DEVICE));
+  // It is still at what was given up, and comes to the rest after that. Others could say so for ever.
+  const std::uint32_t device = part->getUInt32(QX2_DEVICE);
+  if (link && links_.findSession(device).link == link)
+    for (const DeviceRequestPtr& request : all()) request->showSign(device);
   log(Debug, "NET") << "nobody waits for: " << part->str();
 }
 

@@ -88,19 +88,37 @@ bool build(const packet_ptr& frame, const ptree& settings, std::uint32_t blocks)
   }
 }
 
+// Which of these blocks make sense. With a card format that was deleted meanwhile, or is another site's,
+// readers would be deaf: the terminal keeps what it has.
+std::uint32_t leaveOutFormat(std::uint32_t device, const ptree& settings, std::uint32_t blocks,
+                             std::int64_t edits) {
+  if (!(blocks & Device::WiegandBlock) || settings.get("Device.wiegand.wiegand_format.length", 1) != 0)
+    return blocks;
+  log(Warning, "SYS") << "device " << device << " keeps its card format: the site has no format "
+                      << settings.get("Device.wiegand.format_id.id", 0);
+  if (removeDueSettings(connection(), device, Device::WiegandBlock, edits)) refreshStatus(device);
+  return blocks & ~Device::WiegandBlock;
+}
+
 // A terminal that breaks down over its settings each time that it is back must not do so for ever: its doors
-// depend on it. After some vain returns it is sent them once an hour, or with the next edit.
+// depend on it. After some vain returns it is sent them once an hour, or with the next edit. Who is only busy
+// goes on being sent them.
 class VainReturns {
  public:
-  bool another(std::uint32_t device) {
+  bool mayTry(std::uint32_t device) {
     constexpr int many = 5;
     const auto now = std::chrono::steady_clock::now();
     const std::lock_guard<std::mutex> lock(mutex_);
-    auto& [count, last] = returns_[device];
-    if (count >= many && now - last < std::chrono::hours(1)) return false;
-    ++count;
-    last = now;
+    Returns& vain = returns_[device];
+    if (vain.count >= many && now - vain.lastTry < std::chrono::hours(1)) return false;
+    vain.lastTry = now;
     return true;
+  }
+  // Its link has ended over them, or it has not answered in time.
+  void add(std::uint32_t device, unsigned session) {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    Returns& vain = returns_[device];
+    if (std::exchange(vain.session, session) != session) ++vain.count;
   }
   void end(std::uint32_t device) {
     const std::lock_guard<std::mutex> lock(mutex_);
@@ -108,15 +126,20 @@ class VainReturns {
   }
 
  private:
+  struct Returns {
+    int count = 0;
+    unsigned session = 0;  // the last one that counted
+    std::chrono::steady_clock::time_point lastTry{};
+  };
   std::mutex mutex_;  // guards returns_
-  std::map<std::uint32_t, std::pair<int, std::chrono::steady_clock::time_point>> returns_;
+  std::map<std::uint32_t, Returns> returns_;
 } vainReturns;
 
-bool pushSettings(const ptree& settings, std::uint32_t blocks, std::int64_t edits, DeviceRequest& request) {
+bool pushSettings(const ptree& settings, SentSettings sent, DeviceRequest& request) {
   const packet_ptr frame = packet::createCommandPacket(QX2_CMD_SET_CONFIG, 0);
-  if (!build(frame, settings, blocks)) return false;
-  // Some of the blocks may have been left out.
-  request.settings.push_back({QX2PayloadHeader::read(frame->payload()).mask, edits});
+  if (!build(frame, settings, sent.blocks)) return false;
+  sent.blocks = QX2PayloadHeader::read(frame->payload()).mask;  // some may have been left out
+  request.settings.push_back(sent);
   request.pushRequestPacket(idOf(settings, "Device.id"), frame);
   return true;
 }
@@ -232,14 +255,16 @@ DeviceRequestPtr handleSetConfig(const DeviceTask& task) {
     }
     const std::uint32_t named =
         (mask ? mask : Device::getConfigMask(row)) & DeviceHelper::getDeviceTypeJsonMask(connection(), id);
-    std::vector<std::uint32_t> frames{named};
-    for (std::uint32_t block = 1; block != 0; block <<= 1) frames.push_back(due.blocks & ~named & block);
+    const ptree settings = storedSettings(*device);
+    const std::uint32_t blocks = leaveOutFormat(id, settings, named | due.blocks, due.edits);
+    std::vector<std::uint32_t> frames{blocks & named};
+    for (std::uint32_t block = 1; block != 0; block <<= 1) frames.push_back(blocks & ~named & block);
     // The network last, since a new address ends the link.
     std::stable_partition(frames.begin(), frames.end(),
-                          [](std::uint32_t blocks) { return !(blocks & Device::LanBlock); });
-    const ptree settings = storedSettings(*device);
-    for (const std::uint32_t blocks : frames)
-      if (blocks != 0 && !pushSettings(settings, blocks, due.edits, *request))
+                          [](std::uint32_t frame) { return !(frame & Device::LanBlock); });
+    const unsigned session = task.links.findSession(id).number;
+    for (const std::uint32_t frame : frames)
+      if (frame != 0 && !pushSettings(settings, {frame, due.edits, session}, *request))
         task.task->setResponseCode(104);
   }
   return request;
@@ -251,7 +276,7 @@ void sendDueSettings(std::uint32_t device) {
   ptree parameter;
   ptree& rows = parameter.put_child("DeviceCollection.rows", ptree());
   for (const std::uint32_t id : devices)
-    if (getDueSettings(connection(), id).blocks != 0 && vainReturns.another(id))
+    if (getDueSettings(connection(), id).blocks != 0 && vainReturns.mayTry(id))
       rows.push_back({"", ptree()})->second.put("id", id);
   if (!rows.empty()) post(TASK_SET_CONFIG, parameter);
 }
@@ -267,6 +292,7 @@ std::vector<std::uint32_t> completeSettings(const DeviceRequest& request,
     if (command != QX2_CMD_SET_CONFIG) continue;
     const SentSettings& sent = *next++;
     if (links.isReachable(device)) devices.insert(device);
+    if (brokeOff || code == TimedOut) vainReturns.add(device, sent.session);
     if (code != 0) continue;
     vainReturns.end(device);
     noted = removeDueSettings(connection(), device, sent.blocks, sent.edits) && noted;
@@ -308,7 +334,9 @@ DeviceRequestPtr handleFingerprintFormatChanged(const DeviceTask& task) {
       continue;
     }
     pushForAll(QX2_CMD_DEL_USER, id, *request);
-    if (!due.fields) pushSettings(storedSettings(*device), Device::FingerprintBlock, due.edits, *request);
+    if (!due.fields)
+      pushSettings(storedSettings(*device),
+                   {Device::FingerprintBlock, due.edits, task.links.findSession(id).number}, *request);
   }
   return request;
 }

@@ -173,6 +173,10 @@ void TerminalEvents::startAnew(std::uint32_t device, std::uint32_t lastIndex) {
 // Events as they come
 
 void TerminalEvents::received(const DeviceConnectionPtr& link, const packet_ptr& frame) {
+  if (frame->payload().size() < QX2Event::SIZE) {
+    log(link->oddEvent.exchange(true) ? Debug : Warning, "SYS") << "not an event: " << frame->str();
+    return;
+  }
   threads_.alarms.post([this, device = link->id(), frame, backlog = link->backlog(frame->packetSize())] {
     handleAlarms(device, frame, backlog);
   });
@@ -181,10 +185,6 @@ void TerminalEvents::received(const DeviceConnectionPtr& link, const packet_ptr&
 // On a thread that stores nothing: a siren waits neither for other terminals' events nor for the database.
 void TerminalEvents::handleAlarms(std::uint32_t device, const packet_ptr& frame,
                                   const std::shared_ptr<void>& backlog) {
-  if (frame->payload().size() < QX2Event::SIZE) {
-    log(Warning, "SYS") << "not an event: " << frame->str();
-    return;
-  }
   monitoring::TriggeredAlarms alarms;
   try {
     alarms = monitoring::EventManager::findAlarms(connection(), device, frame->payload());
