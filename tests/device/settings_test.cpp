@@ -280,21 +280,36 @@ TEST_F(SettingsTest, AMasterThatWasAwayIsToldItsSlaves) {
   EXPECT_TRUE(waitDue(0));
 }
 
-// Else it would not know its readers, and their doors would stay shut.
-TEST_F(SettingsTest, AMasterThatWasBusyAtFirstIsAskedAgain) {
+// Else a master would not know its readers, and their doors would stay shut.
+TEST_F(SettingsTest, WhoWasBusyAtFirstIsAskedAgainEachMinute) {
   add({201}, 200);
+  sql("UPDATE T_DEV SET CFGDUE = 0x40");  // set before they were there
   const std::string line = config(R"(, "rs485": {"mode": 1, "channels": [{"baudrate": 9600}]})");
-  sql("UPDATE T_DEV SET CFGDUE = 0x40 WHERE DEVID = 200");  // set before it was there
-  TerminalSimulator master(terminal(), [](auto& each) { each.reply(QX2_CMD_GET_CONFIG, 2); });
-  ASSERT_TRUE(master.next(QX2_CMD_GET_CONFIG));
-  master.reply(QX2_CMD_GET_CONFIG, 0, line);
-  ask(TASK_RESTORE_CONNECTION, "{}");  // as the system service does every minute
-  ask(TASK_RESTORE_CONNECTION, "{}");
+  std::set<std::uint32_t> asked;
+  TerminalSimulator* self = nullptr;
+  auto options = terminal();
+  options.heard = [&](const packet_ptr& message) {
+    if (message->getUInt16(QX2_CMD) != QX2_CMD_GET_CONFIG) return;
+    const bool busy = asked.insert(message->getUInt32(QX2_DEVICE)).second;
+    self->reply(QX2_CMD_GET_CONFIG, busy ? 2 : 0, busy ? "" : line);
+  };
+  const auto prepare = [&](TerminalSimulator& master) { self = &master; };
+  {
+    TerminalSimulator master(options, prepare);
+    ASSERT_TRUE(master.next(QX2_CMD_GET_CONFIG));
+    for (int i = 0; i < 5; ++i) ask(TASK_RESTORE_CONNECTION, "{}");  // as new cards do
+    ask(TASK_GET_DEVICE_TIME, R"({"Device": {"id": 200}})");
+    EXPECT_EQ(master.parts(QX2_CMD_GET_CONFIG).size(), 1u);
+  }
+  asked.clear();
+  service->stop();
+  start(std::chrono::milliseconds(10));
+  TerminalSimulator master(options, prepare);
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+  while (number("SELECT MAX(CFGDUE) FROM T_DEV") != 0 && std::chrono::steady_clock::now() < end)
+    ask(TASK_RESTORE_CONNECTION, "{}");  // as the system service does every minute
+  EXPECT_EQ(number("SELECT MAX(CFGDUE) FROM T_DEV"), 0);
   EXPECT_THAT(next(master), HasSubstr(R"("slave_devices":[{"id":"201")"));
-  EXPECT_TRUE(waitDue(0));
-  ask(TASK_RESTORE_CONNECTION, "{}");
-  ask(TASK_GET_DEVICE_TIME, R"({"Device": {"id": 200}})");
-  EXPECT_EQ(master.parts(QX2_CMD_GET_CONFIG).size(), 2u) << "who has just come is being asked already";
 }
 
 // It was registered with them before it was there, has lost its settings, or is another one.
