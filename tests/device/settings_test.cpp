@@ -156,34 +156,35 @@ TEST_F(SettingsTest, WhatATerminalRefusesStaysDueAndKeepsOutNothingElse) {
   EXPECT_TRUE(waitStatus(200, 1));
 }
 
-TEST_F(SettingsTest, ATerminalThatBreaksDownOverItsSettingsIsLeftInServiceAtLast) {
+TEST_F(SettingsTest, ATerminalThatBreaksDownOverItsSettingsIsLeftInServiceEverLonger) {
   meet();
   service->stop();
   start(std::chrono::milliseconds(50));
-  const auto isTold = [&](const TerminalSimulator::Prepare& prepare, bool freezes) {
-    TerminalSimulator weak(terminal(), prepare);
-    EXPECT_TRUE(weak.next(QX2_CMD_GET_CONFIG));
+  const auto isTold = [&](int answer) {
+    TerminalSimulator back(terminal(), [answer](auto& each) { each.reply(QX2_CMD_SET_CONFIG, answer); });
+    EXPECT_TRUE(back.next(QX2_CMD_GET_CONFIG));
     settle();
-    const bool told = !weak.heardNothing(QX2_CMD_SET_CONFIG);
-    // Until it is given up; its watchdog then restarts it.
-    if (told && freezes) ask(TASK_SET_CONFIG, R"({"DeviceCollection": {"rows": [{"id": 200}]}})");
-    EXPECT_TRUE(told || waitStored(2));
-    weak.close();
+    EXPECT_TRUE(waitStored(2));
+    back.close();
     EXPECT_TRUE(waitStored(0));
-    return told;
+    return !back.heardNothing(QX2_CMD_SET_CONFIG);
   };
-  const auto silent = [](auto& each) { each.silent(QX2_CMD_SET_CONFIG); };
-  const auto busy = [](auto& each) { each.reply(QX2_CMD_SET_CONFIG, 2); };
+  constexpr int busy = 2;
   for (const bool freezes : {false, true}) {
     editAndWait(200, R"({"display": {"volume": 30}})");
-    for (int i = 0; i < 7; ++i) EXPECT_TRUE(isTold(busy, false)) << i;
-    int vain = 0;
-    while (vain < 10 && isTold(silent, freezes)) ++vain;
-    EXPECT_GE(vain, 5) << freezes;
-    EXPECT_LE(vain, 7) << "it may be back before the last time counts";
+    for (int i = 0; i < 7; ++i) EXPECT_TRUE(isTold(busy)) << i;
+    for (int i = 0; i < 4; ++i) {
+      TerminalSimulator weak(terminal(), [](auto& each) { each.silent(QX2_CMD_SET_CONFIG); });
+      ASSERT_TRUE(waitStored(2));
+      const auto told = post(TASK_SET_CONFIG, R"({"DeviceCollection": {"rows": [{"id": 200}]}})");
+      ASSERT_TRUE(weak.next(QX2_CMD_SET_CONFIG));
+      ASSERT_TRUE(!freezes || wait(told));  // it is given up, and then restarted by its watchdog
+      weak.close();
+      ASSERT_TRUE(waitStored(0));
+    }
+    EXPECT_FALSE(isTold(0)) << freezes;
+    editAndWait(200, R"({"card": {"byte_order": 0}})");
     TerminalSimulator sound(terminal());
-    ASSERT_TRUE(waitStored(2));
-    edit(200, R"({"card": {"byte_order": 0}})");
     EXPECT_TRUE(waitDue(0)) << "of both edits";
     sound.close();
     ASSERT_TRUE(waitStored(0));
