@@ -302,15 +302,22 @@ TEST_F(SettingsTest, WhoWasBusyAtFirstIsAskedAgainEachMinute) {
     ask(TASK_GET_DEVICE_TIME, R"({"Device": {"id": 200}})");
     EXPECT_EQ(master.parts(QX2_CMD_GET_CONFIG).size(), 1u);
   }
-  asked.clear();
   service->stop();
   start(std::chrono::milliseconds(10));
-  TerminalSimulator master(options, prepare);
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
-  while (number("SELECT MAX(CFGDUE) FROM T_DEV") != 0 && std::chrono::steady_clock::now() < end)
-    ask(TASK_RESTORE_CONNECTION, "{}");  // as the system service does every minute
-  EXPECT_EQ(number("SELECT MAX(CFGDUE) FROM T_DEV"), 0);
-  EXPECT_THAT(next(master), HasSubstr(R"("slave_devices":[{"id":"201")"));
+  // At first the site knows none of its settings. Then a spare hangs in its place.
+  for (const char* const before : {"", "UPDATE T_DEV SET TLDSLV = ''"}) {
+    ASSERT_TRUE(waitStored(0));
+    sql(before);
+    asked.clear();
+    TerminalSimulator master(options, prepare);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    while (master.heardNothing(QX2_CMD_SET_CONFIG) && std::chrono::steady_clock::now() < end)
+      ask(TASK_RESTORE_CONNECTION, "{}");  // as the system service does every minute
+    EXPECT_THAT(next(master), HasSubstr(R"("slave_devices":[{"id":"201")")) << before;
+    while (number("SELECT MAX(CFGDUE) FROM T_DEV") != 0 && std::chrono::steady_clock::now() < end)
+      ask(TASK_RESTORE_CONNECTION, "{}");
+    EXPECT_EQ(number("SELECT MAX(CFGDUE) FROM T_DEV"), 0) << "its reader was busy, too";
+  }
 }
 
 // It was registered with them before it was there, has lost its settings, or is another one.

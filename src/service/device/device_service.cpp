@@ -190,10 +190,10 @@ void DeviceService::bringSettingsUpToDate() {
   for (const DeviceSession& session : links_.directSessions()) {
     if (session.link->status() != DeviceConnection::Ready) continue;
     const std::uint32_t device = session.link->id();
-    const bool untold = getDueSettings(connection(), device).fields.has_value();
-    // It was busy or silent when it was asked for its settings. Who has just come is being asked already.
-    if (session.link->untold.exchange(untold) && untold) postOwnTask(TASK_UPDATE_DEVICE, device);
-    if (!untold) sendDueSettings(device);  // also those of its slaves; else its own come first
+    if (session.link->untold)
+      postOwnTask(TASK_UPDATE_DEVICE, device);
+    else if (!getDueSettings(connection(), device).fields)  // else it is being asked for its own first
+      sendDueSettings(device);                              // and those of its slaves
   }
 }
 
@@ -203,11 +203,17 @@ void DeviceService::handleRequestEnd(const DeviceRequest& request) {
   std::set<std::uint32_t> changed;
   for (const std::uint32_t device : completeSettings(request, links_)) changed.insert(device);
   switch (task.command()) {
-    case TASK_UPDATE_DEVICE:
-      changed.insert(idOf(task.parameter(), "Device.id"));
-      progress_.late.returned(idOf(task.parameter(), "Device.id"));
+    case TASK_UPDATE_DEVICE: {
+      const std::uint32_t device = idOf(task.parameter(), "Device.id");
+      changed.insert(device);
+      progress_.late.returned(device);
       progress_.late.bringUpToDate();
+      const bool untold = task.responseCode() != 0;
+      const DeviceSession session = links_.findSession(device);
+      if (session.link && session.master == 0) session.link->untold = untold;
+      if (session.link && untold && !getDueSettings(connection(), device).fields) sendDueSettings(device);
       break;
+    }
     case TASK_SYNC_ALL: {
       if (request.brokeOff) break;  // the task's code says why
       const bool all = task.result().get("DeviceResponse.result", false) &&
