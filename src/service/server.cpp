@@ -7,6 +7,7 @@
 #include "common/logger.h"
 #include "database/connection_manager.h"
 #include "database/log_helper.h"
+#include "database/sync_helper.h"
 #include "service/device/device_service.h"
 #include "service/launcher.h"
 #include "service/service_manager.h"
@@ -34,6 +35,15 @@ class Reserve {
  private:
   const std::string database_, file_;
 };
+
+// The settings are edited while nothing runs. If users are no longer sent then, terminals that are away have
+// yet to hear of those who have been deleted until now.
+void oweUsers() try {
+  using namespace quorvex::database;
+  if (quorvex::Configuration::instance().sendsUsers()) requireStored(SyncHelper::oweUsers(connection()));
+} catch (const std::exception& e) {
+  log(Error, "SYS") << "it is not noted which terminals lack users: " << e.what();
+}
 
 }  // namespace
 
@@ -71,6 +81,7 @@ void server::stop() {
       log(Error, "SYS") << "exception: " << e.what();
     }
   }
+  if (!services_.empty()) oweUsers();
   while (!services_.empty()) services_.pop_back();
   quorvex::database::ConnectionManager::get()->clear();  // leaves one whole file that may be copied
   finishEncryption();

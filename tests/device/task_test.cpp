@@ -1,3 +1,4 @@
+#include "common/configuration.h"
 #include "common/crypto/encoding.h"
 #include "device/device_site.h"
 #include "service/device/device_tasks.h"
@@ -195,6 +196,18 @@ TEST_F(DeviceTaskTest, SendWhatTerminalsLackOfOneKind) {
       {{TASK_SYNC_BLACKLIST, "{" + to(200) + "}", "60s\n" + blocked + "\n200 452 0 1 0 " + zeros + "010000"},
        {TASK_SYNC_BLACKLIST, "{" + to(200) + R"(, "SyncOption": {"clean": true}})",
         "60s\n200 452 1 0 0\n" + blocked}});
+
+  // Its last holder was deleted. Whoever is to hear of that keeps it blocked until he has.
+  sql("INSERT INTO T_USR (DELUSRID, USRGRUID, DEL, LSTMOD) VALUES ('7', 1, 'Y', 9);"
+      "UPDATE T_RMBLKL SET USRMOD = 9");
+  const std::string kept = "60s\n" + blocked, freed = kept + "\n200 452 0 1 0 " + zeros + "010000";
+  auto& settings = quorvex::Configuration::instance();
+  expect({{TASK_SYNC_BLACKLIST, "{" + to(200) + "}", kept}});
+  settings.setUserSyncMethod(0);
+  expect({{TASK_SYNC_BLACKLIST, "{" + to(200) + "}", freed}});
+  sql("UPDATE T_DEV SET USRDUE = 9 WHERE DEVID = 200");
+  expect({{TASK_SYNC_BLACKLIST, "{" + to(200) + "}", kept}});
+  settings.setUserSyncMethod(1);
 }
 
 // A slow terminal needs its time for each of them, and memory must do for all.

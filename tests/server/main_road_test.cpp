@@ -271,10 +271,26 @@ TEST_F(MainRoad, FollowsPeopleFromGroupToGroupAndFromTerminalToTerminal) {
 TEST_F(MainRoad, TellsWhoWasAwayOfTheDeletedThoughUsersAreNoLongerSent) {
   addAnn();
   expectAnnIn(*side);
-  side.reset();
-  hear({{"Device.id", "102"}, {"Device.status", "0"}});
-  ask("DELETE", "users/7");
+  const auto deleteWhileSideIsAway = [this] {
+    side.reset();
+    hear({{"Device.id", "102"}, {"Device.status", "0"}});
+    ask("DELETE", "users/7");
+  };
+  deleteWhileSideIsAway();
   ask("PUT", "setting/quorvex", R"({"Quorvex": {"user_sync_method": 0}})");
+  side = newSide();
+  expectAnnForgotten(*side);
+
+  ask("PUT", "setting/quorvex", R"({"Quorvex": {"user_sync_method": 1}})");
+  ask("POST", "users", R"({"User": {"user_id": 7, "name": "Ann", "user_group_id": {"id": 1}}})");
+  ASSERT_TRUE(side->next(QX2_CMD_SET_USER));
+  deleteWhileSideIsAway();
+  EXPECT_EQ(server.stop(), 0);
+  const std::string file = server.path("system.conf");
+  ptree settings = quorvex::readJsonFile(file);
+  settings.put("Quorvex.user_sync_method", 0);  // as somebody does it by hand
+  quorvex::writeJsonFile(file, settings);
+  start();
   side = newSide();
   expectAnnForgotten(*side);
 }

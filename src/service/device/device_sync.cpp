@@ -123,12 +123,15 @@ void syncRules(SyncKind kind, const Wanted& wanted, bool members, const DeviceTa
 }
 
 // The whole list, and what has left it. When none is left a terminal forgets them all.
-// A card that was deleted stays on the list of a terminal until that has taken the record of its last holder,
-// who could pass with it again.
+// A card that was deleted stays on the list of a terminal that is to have users until that has taken the
+// record of its last holder, who could pass with it again.
 void syncBlacklist(const Wanted& wanted, const DeviceTask& task, DeviceRequest& request) {
   constexpr SyncKind kind = SyncKind::Blacklist;
+  const Devices asked = devicesOf(wanted.terminals);
+  const Devices owed =
+      Configuration::instance().sendsUsers() ? asked : SyncHelper::getDevicesOwedUsers(connection(), asked);
   std::map<std::uint32_t, std::optional<std::uint32_t>> users;
-  for (const Taken& taken : SyncHelper::getTaken(connection(), SyncKind::Users, devicesOf(wanted.terminals)))
+  for (const Taken& taken : SyncHelper::getTaken(connection(), SyncKind::Users, asked))
     users[taken.device] = taken.version;
   const auto treeOf = [](const std::vector<BlackList>& list) {
     ptree tree;
@@ -141,7 +144,7 @@ void syncBlacklist(const Wanted& wanted, const DeviceTask& task, DeviceRequest& 
     const std::uint32_t version = key.first.taken.value_or(0);
     const std::size_t all = CardHelper::getUnblocked(connection(), version).size();
     for (const Taken& taken : terminals) {
-      const bool keeps = Configuration::instance().sendsUsers() && all > 0 &&
+      const bool keeps = all > 0 && std::count(owed.begin(), owed.end(), taken.device) > 0 &&
                          CardHelper::getUnblocked(connection(), version, users[taken.device]).size() < all;
       groups[{key.first, keeps ? taken.device : 0}].push_back(taken);
     }
