@@ -156,34 +156,35 @@ TEST_F(SettingsTest, WhatATerminalRefusesStaysDueAndKeepsOutNothingElse) {
   EXPECT_TRUE(waitStatus(200, 1));
 }
 
-TEST_F(SettingsTest, ATerminalThatBreaksDownOverItsSettingsIsLeftInServiceAtLast) {
+TEST_F(SettingsTest, ATerminalThatBreaksDownOverItsSettingsIsLeftInServiceEverLonger) {
   meet();
   service->stop();
   start(std::chrono::milliseconds(50));
-  const auto isTold = [&](const TerminalSimulator::Prepare& prepare, bool freezes) {
-    TerminalSimulator weak(terminal(), prepare);
-    EXPECT_TRUE(weak.next(QX2_CMD_GET_CONFIG));
+  const auto isTold = [&](int answer) {
+    TerminalSimulator back(terminal(), [answer](auto& each) { each.reply(QX2_CMD_SET_CONFIG, answer); });
+    EXPECT_TRUE(back.next(QX2_CMD_GET_CONFIG));
     settle();
-    const bool told = !weak.heardNothing(QX2_CMD_SET_CONFIG);
-    // Until it is given up; its watchdog then restarts it.
-    if (told && freezes) ask(TASK_SET_CONFIG, R"({"DeviceCollection": {"rows": [{"id": 200}]}})");
-    EXPECT_TRUE(told || waitStored(2));
-    weak.close();
+    EXPECT_TRUE(waitStored(2));
+    back.close();
     EXPECT_TRUE(waitStored(0));
-    return told;
+    return !back.heardNothing(QX2_CMD_SET_CONFIG);
   };
-  const auto silent = [](auto& each) { each.silent(QX2_CMD_SET_CONFIG); };
-  const auto busy = [](auto& each) { each.reply(QX2_CMD_SET_CONFIG, 2); };
+  constexpr int busy = 2;
   for (const bool freezes : {false, true}) {
     editAndWait(200, R"({"display": {"volume": 30}})");
-    for (int i = 0; i < 7; ++i) EXPECT_TRUE(isTold(busy, false)) << i;
-    int vain = 0;
-    while (vain < 10 && isTold(silent, freezes)) ++vain;
-    EXPECT_GE(vain, 5) << freezes;
-    EXPECT_LE(vain, 7) << "it may be back before the last time counts";
+    for (int i = 0; i < 7; ++i) EXPECT_TRUE(isTold(busy)) << i;
+    for (int i = 0; i < 4; ++i) {
+      TerminalSimulator weak(terminal(), [](auto& each) { each.silent(QX2_CMD_SET_CONFIG); });
+      ASSERT_TRUE(waitStored(2));
+      const auto told = post(TASK_SET_CONFIG, R"({"DeviceCollection": {"rows": [{"id": 200}]}})");
+      ASSERT_TRUE(weak.next(QX2_CMD_SET_CONFIG));
+      ASSERT_TRUE(!freezes || wait(told));  // it is given up, and then restarted by its watchdog
+      weak.close();
+      ASSERT_TRUE(waitStored(0));
+    }
+    EXPECT_FALSE(isTold(0)) << freezes;
+    editAndWait(200, R"({"card": {"byte_order": 0}})");
     TerminalSimulator sound(terminal());
-    ASSERT_TRUE(waitStored(2));
-    edit(200, R"({"card": {"byte_order": 0}})");
     EXPECT_TRUE(waitDue(0)) << "of both edits";
     sound.close();
     ASSERT_TRUE(waitStored(0));
@@ -280,21 +281,43 @@ TEST_F(SettingsTest, AMasterThatWasAwayIsToldItsSlaves) {
   EXPECT_TRUE(waitDue(0));
 }
 
-// Else it would not know its readers, and their doors would stay shut.
-TEST_F(SettingsTest, AMasterThatWasBusyAtFirstIsAskedAgain) {
+// Else a master would not know its readers, and their doors would stay shut.
+TEST_F(SettingsTest, WhoWasBusyAtFirstIsAskedAgainEachMinute) {
   add({201}, 200);
+  sql("UPDATE T_DEV SET CFGDUE = 0x40");  // set before they were there
   const std::string line = config(R"(, "rs485": {"mode": 1, "channels": [{"baudrate": 9600}]})");
-  sql("UPDATE T_DEV SET CFGDUE = 0x40 WHERE DEVID = 200");  // set before it was there
-  TerminalSimulator master(terminal(), [](auto& each) { each.reply(QX2_CMD_GET_CONFIG, 2); });
-  ASSERT_TRUE(master.next(QX2_CMD_GET_CONFIG));
-  master.reply(QX2_CMD_GET_CONFIG, 0, line);
-  ask(TASK_RESTORE_CONNECTION, "{}");  // as the system service does every minute
-  ask(TASK_RESTORE_CONNECTION, "{}");
-  EXPECT_THAT(next(master), HasSubstr(R"("slave_devices":[{"id":"201")"));
-  EXPECT_TRUE(waitDue(0));
-  ask(TASK_RESTORE_CONNECTION, "{}");
-  ask(TASK_GET_DEVICE_TIME, R"({"Device": {"id": 200}})");
-  EXPECT_EQ(master.parts(QX2_CMD_GET_CONFIG).size(), 2u) << "who has just come is being asked already";
+  std::set<std::uint32_t> asked;
+  TerminalSimulator* self = nullptr;
+  auto options = terminal();
+  options.heard = [&](const packet_ptr& message) {
+    if (message->getUInt16(QX2_CMD) != QX2_CMD_GET_CONFIG) return;
+    const bool busy = asked.insert(message->getUInt32(QX2_DEVICE)).second;
+    self->reply(QX2_CMD_GET_CONFIG, busy ? 2 : 0, busy ? "" : line);
+  };
+  const auto prepare = [&](TerminalSimulator& master) { self = &master; };
+  {
+    TerminalSimulator master(options, prepare);
+    ASSERT_TRUE(master.next(QX2_CMD_GET_CONFIG));
+    for (int i = 0; i < 5; ++i) ask(TASK_RESTORE_CONNECTION, "{}");  // as new cards do
+    ask(TASK_GET_DEVICE_TIME, R"({"Device": {"id": 200}})");
+    EXPECT_EQ(master.parts(QX2_CMD_GET_CONFIG).size(), 1u);
+  }
+  service->stop();
+  start(std::chrono::milliseconds(10));
+  // At first the site knows none of its settings. Then a spare hangs in its place.
+  for (const char* const before : {"", "UPDATE T_DEV SET TLDSLV = ''"}) {
+    ASSERT_TRUE(waitStored(0));
+    sql(before);
+    asked.clear();
+    TerminalSimulator master(options, prepare);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    while (master.heardNothing(QX2_CMD_SET_CONFIG) && std::chrono::steady_clock::now() < end)
+      ask(TASK_RESTORE_CONNECTION, "{}");  // as the system service does every minute
+    EXPECT_THAT(next(master), HasSubstr(R"("slave_devices":[{"id":"201")")) << before;
+    while (number("SELECT MAX(CFGDUE) FROM T_DEV") != 0 && std::chrono::steady_clock::now() < end)
+      ask(TASK_RESTORE_CONNECTION, "{}");
+    EXPECT_EQ(number("SELECT MAX(CFGDUE) FROM T_DEV"), 0) << "its reader was busy, too";
+  }
 }
 
 // It was registered with them before it was there, has lost its settings, or is another one.

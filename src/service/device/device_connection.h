@@ -54,7 +54,7 @@ class DeviceConnection : public std::enable_shared_from_this<DeviceConnection> {
   std::string ip() const;
 
   // Notes of the service.
-  std::atomic<bool> untold{false};  // the terminal had not told its settings at the last round
+  std::atomic<bool> untold{false};  // the terminal was busy or silent when it was last asked for its settings
   // Logged once, else whoever poses as a terminal pushes everything else out of the log.
   std::atomic<bool> oddMessage{false}, oddEvent{false};
 

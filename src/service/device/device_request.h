@@ -47,12 +47,10 @@ struct SyncGoal {
   std::uint32_t version;
 };
 
-// What a terminal takes with a frame of settings, how often they had been edited by then, and in which
-// session it is sent them.
+// What a terminal takes with a frame of settings, and how often they had been edited by then.
 struct SentSettings {
   std::uint32_t blocks;
   std::int64_t edits;
-  unsigned session;
 };
 
 // One operation on one or more terminals: the frames to send, and what became of each. Every frame ends once:

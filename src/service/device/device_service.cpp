@@ -14,7 +14,6 @@ using quorvex::Configuration;
 using quorvex::ptree;
 using quorvex::data::Device;
 using quorvex::database::DeviceHelper;
-using quorvex::database::getDevicesWithDueSettings;
 using quorvex::database::getDueSettings;
 
 namespace {
@@ -156,7 +155,8 @@ void DeviceService::taskDisconnectDevice(const ptree& parameter) {
   if (session.link && session.master == 0) session.link->close();
 }
 
-// Comes every minute. Also finds out what has changed in the database without a word to terminals.
+// Comes every minute, and with new cards. Also finds out what has changed in the database without a word to
+// terminals.
 void DeviceService::taskRestoreConnection() {
   for (const auto& device : DeviceHelper::getDevicesToConnect(connection())) {
     const std::uint32_t id = device->getValueInt(Device::_DEVICE_ID);
@@ -167,9 +167,6 @@ void DeviceService::taskRestoreConnection() {
     const bool known = DeviceHelper::stillExist(connection(), session.link->id());
     if (known && session.link->status() == DeviceConnection::Waiting)
       statusChanged(session.link, DeviceConnection::Ready);
-    // It was busy or silent when it was asked for its settings. Who has just come is being asked already.
-    const bool untold = known && getDueSettings(connection(), session.link->id()).fields;
-    if (session.link->untold.exchange(untold) && untold) postOwnTask(TASK_UPDATE_DEVICE, session.link->id());
     if (!known && session.link->expel()) {
       for (const std::uint32_t slave : links_.removeSlaves(session.link->id())) refreshStatus(slave);
       refreshStatus(session.link->id());
@@ -179,11 +176,25 @@ void DeviceService::taskRestoreConnection() {
   for (const auto& [device, status] : DeviceHelper::getDeviceStatuses(connection()))
     if (status == 2 || (status != 0) != links_.isReachable(device)) doubtful.insert(device);
   refreshStatus(doubtful);
-  for (const std::uint32_t device : getDevicesWithDueSettings(connection(), links_.getConnectedDevices()))
-    if (!getDueSettings(connection(), device).fields) sendDueSettings(device);  // else its own come first
+  bringSettingsUpToDate();
   progress_.noticeLateTerminals();
   progress_.late.bringUpToDate();
   events_.uploadUnstored();
+}
+
+// Once a minute, however many cards are registered: who is slow would be asked again with each of them.
+void DeviceService::bringSettingsUpToDate() {
+  const auto now = std::chrono::steady_clock::now();
+  auto last = settingsChecked_.load();
+  if (now - last < 30 * second_ || !settingsChecked_.compare_exchange_strong(last, now)) return;
+  for (const DeviceSession& session : links_.directSessions()) {
+    if (session.link->status() != DeviceConnection::Ready) continue;
+    const std::uint32_t device = session.link->id();
+    if (session.link->untold)
+      postOwnTask(TASK_UPDATE_DEVICE, device);
+    else if (!getDueSettings(connection(), device).fields)  // else it is being asked for its own first
+      sendDueSettings(device);                              // and those of its slaves
+  }
 }
 
 void DeviceService::handleRequestEnd(const DeviceRequest& request) {
@@ -192,11 +203,17 @@ void DeviceService::handleRequestEnd(const DeviceRequest& request) {
   std::set<std::uint32_t> changed;
   for (const std::uint32_t device : completeSettings(request, links_)) changed.insert(device);
   switch (task.command()) {
-    case TASK_UPDATE_DEVICE:
-      changed.insert(idOf(task.parameter(), "Device.id"));
-      progress_.late.returned(idOf(task.parameter(), "Device.id"));
+    case TASK_UPDATE_DEVICE: {
+      const std::uint32_t device = idOf(task.parameter(), "Device.id");
+      changed.insert(device);
+      progress_.late.returned(device);
       progress_.late.bringUpToDate();
+      const bool untold = task.responseCode() != 0;
+      const DeviceSession session = links_.findSession(device);
+      if (session.link && session.master == 0) session.link->untold = untold;
+      if (session.link && untold && !getDueSettings(connection(), device).fields) sendDueSettings(device);
       break;
+    }
     case TASK_SYNC_ALL: {
       if (request.brokeOff) break;  // the task's code says why
       const bool all = task.result().get("DeviceResponse.result", false) &&

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <set>
 
@@ -46,6 +47,7 @@ class DeviceService : public ServiceBase,
   void taskConnectDevice(const quorvex::ptree& parameter);
   void taskDisconnectDevice(const quorvex::ptree& parameter);
   void taskRestoreConnection();
+  void bringSettingsUpToDate();
   void handleRequestEnd(const DeviceRequest& request);
 
   // Terminals come and go
@@ -58,6 +60,7 @@ class DeviceService : public ServiceBase,
   void packetReceived(const packet_ptr& answer) override;
 
   const std::chrono::milliseconds second_;
+  std::atomic<std::chrono::steady_clock::time_point> settingsChecked_{};
   DeviceThreads threads_;  // first, so that sockets and timers go before them
   DeviceConnectionManager links_{threads_.main, *this};
   UdpConnection udp_{threads_.main, *this};

@@ -100,40 +100,38 @@ std::uint32_t leaveOutFormat(std::uint32_t device, const ptree& settings, std::u
   return blocks & ~Device::WiegandBlock;
 }
 
-// A terminal that breaks down over its settings each time that it is back must not do so for ever: its doors
-// depend on it. After some vain returns it is sent them once an hour, or with the next edit. Who is only busy
-// goes on being sent them.
-class VainReturns {
+// A terminal that breaks down over its settings, or is at them for so long that it does not answer in time,
+// must not do so for ever: its doors depend on it. After a vain try it is left alone for a second, then for
+// 4, 16 … up to an hour, or until the next edit. Who is only busy goes on being sent them.
+class VainTries {
  public:
-  bool mayTry(std::uint32_t device) {
-    constexpr int many = 5;
-    const auto now = std::chrono::steady_clock::now();
+  bool mayTry(std::uint32_t device, std::int64_t edits) const {
     const std::lock_guard<std::mutex> lock(mutex_);
-    Returns& vain = returns_[device];
-    if (vain.count >= many && now - vain.lastTry < std::chrono::hours(1)) return false;
-    vain.lastTry = now;
-    return true;
+    const auto vain = tries_.find(device);
+    return vain == tries_.end() || vain->second.edits != edits || Clock::now() >= vain->second.over;
   }
-  // Its link has ended over them, or it has not answered in time.
-  void add(std::uint32_t device, unsigned session) {
+  void add(std::uint32_t device, std::int64_t edits) {
     const std::lock_guard<std::mutex> lock(mutex_);
-    Returns& vain = returns_[device];
-    if (std::exchange(vain.session, session) != session) ++vain.count;
+    Try& last = tries_[device];
+    if (last.edits != edits) last = {edits};
+    last.pause = std::clamp<Clock::duration>(4 * last.pause, std::chrono::seconds(1), std::chrono::hours(1));
+    last.over = Clock::now() + last.pause;
   }
   void end(std::uint32_t device) {
     const std::lock_guard<std::mutex> lock(mutex_);
-    returns_.erase(device);
+    tries_.erase(device);
   }
 
  private:
-  struct Returns {
-    int count = 0;
-    unsigned session = 0;  // the last one that counted
-    std::chrono::steady_clock::time_point lastTry{};
+  using Clock = std::chrono::steady_clock;
+  struct Try {
+    std::int64_t edits = 0;
+    Clock::duration pause{};
+    Clock::time_point over{};
   };
-  std::mutex mutex_;  // guards returns_
-  std::map<std::uint32_t, Returns> returns_;
-} vainReturns;
+  mutable std::mutex mutex_;  // guards tries_
+  std::map<std::uint32_t, Try> tries_;
+} vainTries;
 
 bool pushSettings(const ptree& settings, SentSettings sent, DeviceRequest& request) {
   const packet_ptr frame = packet::createCommandPacket(QX2_CMD_SET_CONFIG, 0);
@@ -262,9 +260,8 @@ DeviceRequestPtr handleSetConfig(const DeviceTask& task) {
     // The network last, since a new address ends the link.
     std::stable_partition(frames.begin(), frames.end(),
                           [](std::uint32_t frame) { return !(frame & Device::LanBlock); });
-    const unsigned session = task.links.findSession(id).number;
     for (const std::uint32_t frame : frames)
-      if (frame != 0 && !pushSettings(settings, {frame, due.edits, session}, *request))
+      if (frame != 0 && !pushSettings(settings, {frame, due.edits}, *request))
         task.task->setResponseCode(104);
   }
   return request;
@@ -276,7 +273,8 @@ void sendDueSettings(std::uint32_t device) {
   ptree parameter;
   ptree& rows = parameter.put_child("DeviceCollection.rows", ptree());
   for (const std::uint32_t id : devices)
-    if (getDueSettings(connection(), id).blocks != 0 && vainReturns.mayTry(id))
+    if (const DueSettings due = getDueSettings(connection(), id);
+        due.blocks != 0 && vainTries.mayTry(id, due.edits))
       rows.push_back({"", ptree()})->second.put("id", id);
   if (!rows.empty()) post(TASK_SET_CONFIG, parameter);
 }
@@ -285,6 +283,7 @@ std::vector<std::uint32_t> completeSettings(const DeviceRequest& request,
                                             const DeviceConnectionManager& links) {
   if (request.settings.empty()) return {};
   std::set<std::uint32_t> devices;
+  std::map<std::uint32_t, std::int64_t> vain;  // with the edits that it was sent
   auto next = request.settings.begin();
   bool noted = true;
   Transaction transaction(connection());
@@ -292,11 +291,12 @@ std::vector<std::uint32_t> completeSettings(const DeviceRequest& request,
     if (command != QX2_CMD_SET_CONFIG) continue;
     const SentSettings& sent = *next++;
     if (links.isReachable(device)) devices.insert(device);
-    if (brokeOff || code == TimedOut) vainReturns.add(device, sent.session);
+    if (brokeOff || code == TimedOut) vain[device] = sent.edits;
     if (code != 0) continue;
-    vainReturns.end(device);
+    vainTries.end(device);
     noted = removeDueSettings(connection(), device, sent.blocks, sent.edits) && noted;
   }
+  for (const auto& [device, edits] : vain) vainTries.add(device, edits);
   if (!transaction.finish(noted)) log(Warning, "SYS") << "settings will be sent again: " << request.str();
   return {devices.begin(), devices.end()};
 }
@@ -334,9 +334,7 @@ DeviceRequestPtr handleFingerprintFormatChanged(const DeviceTask& task) {
       continue;
     }
     pushForAll(QX2_CMD_DEL_USER, id, *request);
-    if (!due.fields)
-      pushSettings(storedSettings(*device),
-                   {Device::FingerprintBlock, due.edits, task.links.findSession(id).number}, *request);
+    if (!due.fields) pushSettings(storedSettings(*device), {Device::FingerprintBlock, due.edits}, *request);
   }
   return request;
 }
