@@ -68,7 +68,7 @@ class Copy {
   Copy(const DatabaseFile& from, const std::string& target, const Stopped& stopped)
       : target_(target), path_(unfinished(target)), stopped_(stopped) {
     removeUnfinishedCopy(target);
-    if (!hasRoom(path_, databaseSize(from.path)))
+    if (stopped && !hasRoom(path_, databaseSize(from.path)))
       throw std::runtime_error("the disk has no room for " + target);
     file_ = open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     if (file_ < 0) throw std::runtime_error("cannot write " + path_ + ": " + std::strerror(errno));
@@ -84,7 +84,7 @@ class Copy {
 
   // Called again and again. What is written reaches the disk in small parts, so that an event that is stored
   // meanwhile never waits for all of it.
-  bool goesOn() { return fdatasync(file_) == 0 && !stopped_(); }
+  bool goesOn() { return fdatasync(file_) == 0 && !(stopped_ && stopped_()); }
 
   void finish() {
     if (fsync(file_) != 0) throw std::runtime_error("cannot write " + path_ + ": " + std::strerror(errno));

@@ -20,7 +20,8 @@ std::uintmax_t databaseSize(const std::string& path);
 // which is asked many times a second.
 using Stopped = std::function<bool()>;
 void copyDatabase(const DatabaseFile& from, const std::string& target, const Stopped& stopped);
-// Under another key, or from plain to encrypted and back. Much slower.
+// Under another key, or from plain to encrypted and back. Much slower. Without `stopped` nobody stores
+// changes any more, and it may take the room that is kept for them.
 void exportDatabase(const DatabaseFile& from, const DatabaseFile& target, const Stopped& stopped);
 
 // Before a database file is opened it is made to fit the setting of the encryption: one that does not gives

@@ -213,18 +213,27 @@ TEST(Site, StartsNginxWheneverItCanAndEndsIt) {
   std::ofstream(ports) << "listen 80;";
   const auto [name, password] = server.firstLogin();
   pid_t master = 0;
-  for (const bool killed : {false, true}) {
-    if (killed) kill(master, SIGKILL);  // its workers live on
+  const auto waitForAnother = [&] {
     const pid_t last = master;
     const auto deadline = std::chrono::steady_clock::now() + 30s;
     while ((master == 0 || master == last) && std::chrono::steady_clock::now() < deadline) {
       std::this_thread::sleep_for(10ms);
       master = std::atoi(server.read("nginx/logs/nginx.pid").c_str());
     }
-    ASSERT_NE(master, last);
+    return master != last;
+  };
+  for (const bool killed : {false, true}) {
+    if (killed) kill(master, SIGKILL);  // its workers live on
+    ASSERT_TRUE(waitForAnother());
     EXPECT_EQ(RestClient().logIn(name, password).code(), 0);
   }
   EXPECT_EQ(server.stop(), 0);
+  EXPECT_NE(kill(-master, 0), 0) << "nginx has gone, too";
+
+  std::filesystem::remove(server.path("quorvex"));
+  server.start(server.path(""), "./launcher");
+  ASSERT_TRUE(waitForAnother());
+  EXPECT_EQ(server.stop(), 0) << "though no server lives";
   EXPECT_NE(kill(-master, 0), 0) << "nginx has gone, too";
 }
 

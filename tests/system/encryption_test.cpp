@@ -152,10 +152,19 @@ TEST_F(EncryptionTest, ASwitchThatTheDiskCannotHoldTwiceLeavesTheSite) {
   for (const char* file : {"site.db.enc", "site.db.log.bk.enc"}) EXPECT_FALSE(fs::exists(file));
   ConnectionManager::get()->clear();
 
-  // Room enough once the former backup has gone.
-  ASSERT_EQ(mount("none", ".", "tmpfs", MS_REMOUNT, "size=115000000"), 0);
-  bool told = false;
-  EXPECT_TRUE(switchAndDie(1, -1, told));
+  // Where there is just room enough once the former backup has gone, it is done.
+  const pid_t server = fork();
+  if (server == 0) {
+    openSite();
+    for (int size = 112'000'000; request(1) != 0; size += 100'000)
+      if (mount("none", ".", "tmpfs", MS_REMOUNT, ("size=" + std::to_string(size)).c_str()) != 0) _exit(1);
+    ConnectionManager::get()->clear();
+    finishEncryption();
+    _exit(0);
+  }
+  int status = -1;
+  waitpid(server, &status, 0);
+  EXPECT_EQ(status, 0);
   openSite();
   EXPECT_TRUE(isEncrypted());
   ConnectionManager::get()->clear();

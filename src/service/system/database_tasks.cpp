@@ -151,10 +151,9 @@ void encryptDatabase(ServiceTask& task) {
 void finishEncryption() {
   const std::lock_guard<std::mutex> lock(copying);
   if (!change.accepted) return;
-  const auto never = [] { return false; };
   try {
     const std::string files[] = {path(), path() + archive};
-    for (const std::string& file : files) exportFile(file, file + ".enc", never);
+    for (const std::string& file : files) exportFile(file, file + ".enc", nullptr);
     if (!Configuration::instance().setEnableDatabaseEncryption(change.on))
       throw std::runtime_error("cannot write the setting");
     for (const std::string& file : files) database::settleDatabase(file, change.on);
