@@ -199,6 +199,31 @@ TEST_F(CatchingUpTest, ChangesDoNotPutOffTheRest) {
   EXPECT_FALSE(late.anyDue()) << "it has been sent everything, and nothing is sent for ever";
 }
 
+// Those who were deleted meanwhile would go on passing there, for hours.
+TEST_F(CatchingUpTest, WhoeverWasSilentForLongGetsAllOfItOnceHeSpeaks) {
+  LateTerminals late(1h);
+  const quorvex::database::Taken taken{200};
+  const auto answer = [&](const std::vector<std::string>& users, int code) {
+    DeviceRequest::Leaver leaver{200, {}, {{SyncKind::Users, taken, 1}}, false};
+    for (const std::string& user : users)
+      leaver.frames.push_back({200, QX2_CMD_DEL_USER, code,
+                               std::make_shared<Cargo>(Cargo{SyncKind::Users, Cargo::Deletions, {user}})});
+    late.left(leaver, {true, true, true, false});
+  };
+  std::vector<std::string> users(1200);
+  for (std::size_t i = 0; i < users.size(); ++i) users[i] = std::to_string(i);
+  answer(users, TimedOut);
+  EXPECT_TRUE(late.takeDue({}).empty());
+  late.returned(200);
+  std::size_t deleted = 0;
+  while (!late.takeDue({}).empty()) {
+    const auto retried = late.planFor(SyncKind::Users, taken).retried;
+    deleted += retried.size();
+    answer(retried, 0);
+  }
+  EXPECT_EQ(deleted, users.size());
+}
+
 TEST_F(CatchingUpTest, ASlowTerminalGetsTheEnd) {
   addUsers(600);
   start(40ms);
