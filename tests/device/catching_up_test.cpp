@@ -5,6 +5,7 @@
 #include "device/keeping_terminal.h"
 #include "service/device/late_terminals.h"
 #include "service/device/record_kinds.h"
+#include "service/device/sender.h"
 #include "service/protocol/device_packet_builder.h"
 
 // Terminals that refuse, are silent or slow, and what others notice of it. Where the time of terminals runs
@@ -285,6 +286,17 @@ TEST_F(CatchingUpTest, OnlyTheFirstOfVeryManyDeletionsThatWereNotTakenGoAlone) {
   EXPECT_TRUE(inTime([&] { return terminal.users() == 2; })) << terminal.users();
   EXPECT_EQ(status(200), 2);
   EXPECT_LT(alone, 1500);
+}
+
+// After an outage nearly every terminal lacks others, and what they are sent adds up.
+TEST_F(CatchingUpTest, VeryManyDeletionsTakeFewMessagesWhereManyTerminalsLackThem) {
+  Sender::DueRows rows;
+  for (std::uint32_t i = 1; i <= 10000; ++i) rows.push_back({std::to_string(i), i});
+  for (const auto& [receivers, messages] : {std::pair(1, 500 + 19), std::pair(1000, 20 + 20)}) {
+    DeviceRequest request(ServiceTask::createTask(TASK_SYNC_USER));
+    Sender(SyncKind::Users, {200}, request).remove(rows, 10001, receivers);
+    EXPECT_EQ(request.packetCodes().size(), messages) << receivers;
+  }
 }
 
 TEST_F(CatchingUpTest, ATerminalThatWasBusyIsAskedAgainSoon) {
