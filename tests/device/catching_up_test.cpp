@@ -5,6 +5,7 @@
 #include "device/keeping_terminal.h"
 #include "service/device/late_terminals.h"
 #include "service/device/record_kinds.h"
+#include "service/device/sender.h"
 #include "service/protocol/device_packet_builder.h"
 
 // Terminals that refuse, are silent or slow, and what others notice of it. Where the time of terminals runs
@@ -199,6 +200,31 @@ TEST_F(CatchingUpTest, ChangesDoNotPutOffTheRest) {
   EXPECT_FALSE(late.anyDue()) << "it has been sent everything, and nothing is sent for ever";
 }
 
+// Those who were deleted meanwhile would go on passing there, for hours.
+TEST_F(CatchingUpTest, WhoeverWasSilentForLongGetsAllOfItOnceHeSpeaks) {
+  LateTerminals late(1h);
+  const quorvex::database::Taken taken{200};
+  const auto answer = [&](const std::vector<std::string>& users, int code) {
+    DeviceRequest::Leaver leaver{200, {}, {{SyncKind::Users, taken, 1}}, false};
+    for (const std::string& user : users)
+      leaver.frames.push_back({200, QX2_CMD_DEL_USER, code,
+                               std::make_shared<Cargo>(Cargo{SyncKind::Users, Cargo::Deletions, {user}})});
+    late.left(leaver, {true, true, true, false});
+  };
+  std::vector<std::string> users(1200);
+  for (std::size_t i = 0; i < users.size(); ++i) users[i] = std::to_string(i);
+  answer(users, TimedOut);
+  EXPECT_TRUE(late.takeDue({}).empty());
+  late.returned(200);
+  std::size_t deleted = 0;
+  while (!late.takeDue({}).empty()) {
+    const auto retried = late.planFor(SyncKind::Users, taken).retried;
+    deleted += retried.size();
+    answer(retried, 0);
+  }
+  EXPECT_EQ(deleted, users.size());
+}
+
 TEST_F(CatchingUpTest, ASlowTerminalGetsTheEnd) {
   addUsers(600);
   start(40ms);
@@ -260,6 +286,17 @@ TEST_F(CatchingUpTest, OnlyTheFirstOfVeryManyDeletionsThatWereNotTakenGoAlone) {
   EXPECT_TRUE(inTime([&] { return terminal.users() == 2; })) << terminal.users();
   EXPECT_EQ(status(200), 2);
   EXPECT_LT(alone, 1500);
+}
+
+// After an outage nearly every terminal lacks others, and what they are sent adds up.
+TEST_F(CatchingUpTest, VeryManyDeletionsTakeFewMessagesWhereManyTerminalsLackThem) {
+  Sender::DueRows rows;
+  for (std::uint32_t i = 1; i <= 10000; ++i) rows.push_back({std::to_string(i), i});
+  for (const auto& [receivers, messages] : {std::pair(1, 500 + 19), std::pair(1000, 20 + 20)}) {
+    DeviceRequest request(ServiceTask::createTask(TASK_SYNC_USER));
+    Sender(SyncKind::Users, {200}, request).remove(rows, 10001, receivers);
+    EXPECT_EQ(request.packetCodes().size(), messages) << receivers;
+  }
 }
 
 TEST_F(CatchingUpTest, ATerminalThatWasBusyIsAskedAgainSoon) {

@@ -117,7 +117,8 @@ void syncRules(SyncKind kind, const Wanted& wanted, bool members, const DeviceTa
     sender.update({rows.begin(), alone}, 1, true);
     sender.update({alone, rows.end()}, Sender::ROWS_IN_A_FRAME, true);
     if (!plan.deleteAll)
-      sender.remove(SyncHelper::getDeletedRows(connection(), kind, from, wanted.version), plan.aloneBelow);
+      sender.remove(SyncHelper::getDeletedRows(connection(), kind, from, wanted.version), plan.aloneBelow,
+                    wanted.terminals.size());
     setGoals(kind, plan, terminals, wanted.version, task, request);
   }
 }
@@ -186,8 +187,9 @@ DueRows withoutVersion(const std::vector<std::string>& ids) {
 // Users of one plan. Whoever lacks very many is sent the newest of them, since somebody may have lost a
 // right, then the first, and the rest when he has taken these. After a change, which must not send him all of
 // that once more, he gets the newest ones alone.
-void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, std::uint32_t version,
+void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, const Wanted& wanted,
                const DeviceTask& task, DeviceRequest& request) {
+  const std::uint32_t version = wanted.version;
   constexpr SyncKind kind = SyncKind::Users;
   const auto begin = std::chrono::steady_clock::now();
   const Taken from{0, plan.from};
@@ -196,7 +198,8 @@ void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, std::uint3
   if (plan.deleteAll)
     sender.deleteAll();
   else
-    sender.remove(SyncHelper::getDeletedRows(connection(), kind, from, version), plan.aloneBelow);
+    sender.remove(SyncHelper::getDeletedRows(connection(), kind, from, version), plan.aloneBelow,
+                  wanted.terminals.size());
 
   DueRows due = SyncHelper::getUpdatedRows(connection(), kind, from, version, MOST_USERS);
   bool unfinished = due.size() >= MOST_USERS && due.back().version < version;
@@ -217,7 +220,8 @@ void syncUsers(const Plan& plan, const std::vector<Taken>& terminals, std::uint3
   }
   sender.update({due.cbegin(), alone}, 1, true);
   sender.update({alone, due.cend()}, Sender::ROWS_IN_A_FRAME, true);
-  sender.remove(withoutVersion(sender.update(withoutVersion(plan.retried), 1, false)), 1, false);
+  sender.remove(withoutVersion(sender.update(withoutVersion(plan.retried), 1, false)), 1, terminals.size(),
+                false);
   if (task.command.task == TASK_SYNC_ALL && due.size() > Sender::ROWS_IN_A_FRAME)
     task.late.sentStep(devicesOf(terminals), std::chrono::steady_clock::now() - begin);
   setGoals(kind, plan, terminals, unfinished ? due.back().version : version, task, request);
@@ -244,7 +248,7 @@ void syncUsers(const DeviceTask& task, DeviceRequest& request) {
   }
   const Wanted wanted = wantedOf(SyncKind::Users, parameter);
   for (const auto& [key, terminals] : groupsOf(SyncKind::Users, wanted, task, request))
-    syncUsers(key.first, terminals, wanted.version, task, request);
+    syncUsers(key.first, terminals, wanted, task, request);
 }
 
 void syncKind(SyncKind kind, const DeviceTask& task, DeviceRequest& request, bool members) {

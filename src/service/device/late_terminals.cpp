@@ -75,16 +75,19 @@ LateTerminals::Clock::time_point LateTerminals::nextStep() const {
 
 // When it is sent once more what it refuses: after 1, 2, 4 … 60 minutes. Who was only silent is sent it each
 // minute, and at once when he speaks again or has a new link.
-void LateTerminals::planRetry(Terminal& terminal, bool tookSome, Clock::time_point now) const {
+void LateTerminals::planRetry(Terminal& terminal, const Refusals::Outcome& outcome,
+                              Clock::time_point now) const {
   const bool retried = std::exchange(terminal.retries, false);
   if (!terminal.refusals.any()) {
     terminal.retryAt.reset();
     terminal.pause = {};
+  } else if (terminal.refusals.silent() && outcome.caughtUp) {  // of very many it is sent some at a time
+    terminal.retryAt = now;
   } else if (retried || !terminal.retryAt) {
     const auto longest = (terminal.refusals.silent() ? 1 : 60) * minute_;
     terminal.pause = std::clamp<Clock::duration>(2 * terminal.pause, minute_, longest);
     terminal.retryAt = now + terminal.pause;
-  } else if (terminal.refusals.silent() && tookSome) {
+  } else if (terminal.refusals.silent() && outcome.tookSome) {
     terminal.retryAt = now;
   }
 }
@@ -109,7 +112,7 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
   const bool refuses = terminal.refusals.any();
   const int code = terminal.refusals.code();
   if (!outcome.refused.empty()) logRefusal(leaver.device, outcome.refused, code);
-  planRetry(terminal, outcome.tookSome, now);
+  planRetry(terminal, outcome, now);
   terminal.timesBusy = outcome.busy ? terminal.timesBusy + 1 : 0;
   if (answer.sentAll) terminal.filled = false;
 

@@ -77,7 +77,7 @@ class LateTerminals {
     }
   };
 
-  void planRetry(Terminal& terminal, bool tookSome, Clock::time_point now) const;
+  void planRetry(Terminal& terminal, const Refusals::Outcome& outcome, Clock::time_point now) const;
   Clock::time_point nextStep() const;
 
   const std::chrono::milliseconds minute_;

@@ -1,6 +1,7 @@
 #include "service/device/refusals.h"
 
 #include <algorithm>
+#include <numeric>
 #include <tuple>
 
 namespace {
@@ -13,9 +14,9 @@ void remove(std::vector<std::string>& from, const std::string& id) {
 
 }  // namespace
 
-bool Refusals::any() const {
-  return std::any_of(kinds_.begin(), kinds_.end(),
-                     [](const auto& each) { return !each.second.refused.empty(); });
+std::size_t Refusals::count() const {
+  return std::accumulate(kinds_.begin(), kinds_.end(), std::size_t{0},
+                         [](std::size_t sum, const auto& each) { return sum + each.second.refused.size(); });
 }
 
 void Refusals::forget() {
@@ -68,6 +69,7 @@ void Refusals::sent(SyncKind kind, const Taken& taken, const Plan& plan, std::ui
 Refusals::Outcome Refusals::answered(const DeviceRequest::Leaver& leaver, bool moreOnTheWay) {
   // What is known of it may have been forgotten while this was on its way.
   for (const auto& goal : leaver.goals) kinds_.try_emplace(goal.kind, Kind{goal.before.losses});
+  const std::size_t before = count();
   Outcome outcome;
   std::map<SyncKind, const DeviceRequest::PacketCode*> unanswered;  // the first one, when the link ended
   for (const auto& frame : leaver.frames) {
@@ -86,6 +88,7 @@ Refusals::Outcome Refusals::answered(const DeviceRequest::Leaver& leaver, bool m
   }
   for (auto& [name, kind] : kinds_)  // from here on the database tells it better
     if (kind.refused.empty() && !moreOnTheWay) kind.sentUpTo.reset();
+  outcome.caughtUp = count() < before;
   if (!any()) {
     code_ = 0;
     silent_ = false;

@@ -36,13 +36,14 @@ class Refusals {
     bool busy = false;
     bool divided = false;  // it failed to take many at once: each comes by itself
     bool tookSome = false;
+    bool caughtUp = false;               // it refuses less than before
     std::vector<std::string> refused{};  // alone
   };
   Outcome answered(const DeviceRequest::Leaver& leaver, bool moreOnTheWay);
   // It has been emptied, or is to be sent everything: it may take now what it refused before.
   void forget();
 
-  bool any() const;
+  bool any() const { return count() > 0; }
   int code() const { return code_; }
   bool silent() const { return silent_; }
 
@@ -58,6 +59,7 @@ class Refusals {
     void goBack(const Cargo& cargo);
   };
 
+  std::size_t count() const;
   void fail(const DeviceRequest::PacketCode& frame, bool endedTheLink, Outcome& outcome);
   void refuse(const DeviceRequest::PacketCode& frame, Kind& kind, Outcome& outcome);
 

@@ -40,12 +40,12 @@ void Sender::deleteAll() {
     for (const std::uint32_t device : devices_) pushForAll(QX2_CMD_DEL_APB_ZONE, device, request_);
 }
 
-void Sender::remove(const DueRows& rows, std::uint32_t alone, bool contiguous) {
+void Sender::remove(const DueRows& rows, std::uint32_t alone, std::size_t receivers, bool contiguous) {
   if (devices_.empty()) return;
   // More only where there would be too many frames: a slow terminal does not answer long ones in time.
   const std::ptrdiff_t inAFrame =
-      std::clamp(rows.size() * devices_.size() / MOST_FRAMES, ROWS_IN_A_FRAME, MOST_DELETIONS);
-  const auto divided = endOfAlone(rows, alone, devices_.size());
+      std::clamp(rows.size() * receivers / MOST_FRAMES, ROWS_IN_A_FRAME, MOST_DELETIONS);
+  const auto divided = endOfAlone(rows, alone, receivers);
   for (auto row = rows.begin(); row != divided; ++row) pushDeletions({row, row + 1}, contiguous);
   for (auto row = divided; row != rows.end();) {
     const auto end = row + std::min(inAFrame, rows.end() - row);

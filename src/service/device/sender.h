@@ -30,7 +30,8 @@ class Sender {
   static DueRows::const_iterator endOfAlone(const DueRows& rows, std::uint32_t below, std::size_t terminals);
 
   void deleteAll();
-  void remove(const DueRows& rows, std::uint32_t alone, bool contiguous = true);
+  // `receivers`: all to whom the request brings deletions, each perhaps others.
+  void remove(const DueRows& rows, std::uint32_t alone, std::size_t receivers, bool contiguous = true);
   // So many of them in a frame. `contiguous`: they are all that the terminals lack between the first and the
   // last version. Returns the ids of those that are not there any more.
   std::vector<std::string> update(const DueRows& rows, std::size_t inAFrame, bool contiguous);
