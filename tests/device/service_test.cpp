@@ -518,6 +518,23 @@ TEST_F(DeviceServiceTest, ListsAndTakesOverTheUsersOfATerminal) {
   EXPECT_EQ(number("SELECT COUNT(*) FROM T_USR WHERE USRID = '8'"), 0) << "all or none";
 }
 
+// Else no door opens while a thousand terminals are compared.
+TEST_F(DeviceServiceTest, GoesOnHearingATerminalWhileAllThatItHasIsCompared) {
+  add({200});
+  start();
+  TerminalSimulator terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(waitStatus(200, 1));
+  // Levels of a hundred doors each.
+  terminal.reply(QX2_CMD_GET_ACCESS_LEVEL, 0, std::string(1176 * 400, 'd'));
+  const auto task = post(TASK_GET_ALL, R"({"ACInfoInServer": [{"Device": {"id": 200}}]})");
+  auto answer = std::async(std::launch::async, [&] { return wait(task); });
+  ASSERT_TRUE(terminal.next(QX2_CMD_GET_BLACK_LIST));
+  terminal.send(packet::createCommandPacket(QX2_CMD_KEEP_ALIVE, 200));
+  ASSERT_TRUE(terminal.next(QX2_CMD_KEEP_ALIVE));
+  EXPECT_EQ(answer.wait_for(20ms), std::future_status::timeout);
+  EXPECT_TRUE(answer.get());
+}
+
 TEST_F(DeviceServiceTest, ShowsNobodysPinAndLetsNobodyTakeOverAnAdministrator) {
   add({200});
   sql("INSERT INTO T_USR (USRID, NM, USRGRUID, PERMUID, LSTMOD) VALUES ('7', 'Ann', 1, 2, 2), "

@@ -6,7 +6,7 @@
 struct DeviceThreads {
   WorkQueue main;     // five of them: links, tasks, and answers that are dealt with at once
   WorkQueue events;   // stores events in the order in which they came
-  WorkQueue users;    // takes in the users of terminals
+  WorkQueue users;    // takes in the users of terminals, and all that they have
   WorkQueue records;  // writes what terminals have, and what they say of themselves
   WorkQueue alarms;   // what alarms switch: nothing that writes, or waits for others
 

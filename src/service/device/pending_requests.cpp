@@ -78,6 +78,8 @@ void PendingRequests::received(const packet_ptr& part, const DeviceConnectionPtr
     if (!answer) return;
     const auto backlog = link ? link->backlog(answer->packetSize()) : nullptr;
     const auto work = [this, request, answer, backlog] { handlePacket(request, answer); };
+    const int task = request->task()->command();
+    if (task == TASK_GET_ALL) return threads_.users.post(work);
     switch (answer->getUInt16(QX2_CMD)) {
       case QX2_CMD_GET_LOG:
       case QX2_CMD_START_LOG_MON:
@@ -85,7 +87,7 @@ void PendingRequests::received(const packet_ptr& part, const DeviceConnectionPtr
       case QX2_CMD_GET_USER:
         return threads_.users.post(work);
       default:
-        return request->task()->command() == TASK_UPDATE_DEVICE ? threads_.records.post(work) : work();
+        return task == TASK_UPDATE_DEVICE ? threads_.records.post(work) : work();
     }
   }
   // It is still at what was given up, and comes to the rest after that. Others could say so for ever.
