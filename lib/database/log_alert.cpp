@@ -17,6 +17,7 @@ using data::DateTimeUtil;
 using data::EventType;
 using data::LogEvent;
 using data::LogTableIdx;
+using Months = std::vector<LogTableIdx>;
 
 constexpr int invalidArgument = 65638;
 constexpr int noMonth = 65649;
@@ -36,25 +37,27 @@ std::vector<AlertStatistic> countAlerts(Connection* connection, const Period& pe
   start << "SELECT strftime('%s', 'now', " << Sql{period.start} << ")";
   const auto first = start.value<std::int64_t>();
   const std::string now = DateTimeUtil::getCurrentUTCString();
-  const std::vector<LogTableIdx> months =
+  Months months =
       monthsBetween(connection, DateTimeUtil::fromPosix64(first), DateTimeUtil::fromSimpleString(now));
   if (months.empty()) throw DatabaseException(noMonth);
 
-  Statement counts(connection);
-  counts << "SELECT C.GROUPID, C.EVT, C.ALERT_COUNT, E.NM AS EVTNM FROM (SELECT strftime("
-         << Sql{period.group} << ", DEVDT, 'unixepoch') AS GROUPID, EVT, COUNT(*) AS ALERT_COUNT FROM (";
-  Sql before{""};
-  for (const LogTableIdx& month : months) {
-    counts << before << "SELECT L.DEVDT, L.EVT FROM " << alertsOf(month) << " A CROSS JOIN "
-           << eventsOf(month) << " L ON L.EVTLGUID = A.EVTLGUID";
-    before.text = " UNION ALL ";
-  }
-  counts << ") WHERE DEVDT BETWEEN " << first
-         << " AND strftime('%s', 'now') + 0 GROUP BY 1, 2) C"
-            " LEFT JOIN T_EVTTYP E ON E.EVT = C.EVT ORDER BY 1, 3 DESC, 2";
-  std::vector<AlertStatistic> rows;
-  counts.each([&](const Row& row) { rows.push_back(entityOf<AlertStatistic>(row)); });
-  return rows;
+  return readSound(connection, months, Names, [&](const Months& some) {
+    Statement counts(connection);
+    counts << "SELECT C.GROUPID, C.EVT, C.ALERT_COUNT, E.NM AS EVTNM FROM (SELECT strftime("
+           << Sql{period.group} << ", DEVDT, 'unixepoch') AS GROUPID, EVT, COUNT(*) AS ALERT_COUNT FROM (";
+    Sql before{""};
+    for (const LogTableIdx& month : some) {
+      counts << before << "SELECT L.DEVDT, L.EVT FROM " << alertsOf(month) << " A CROSS JOIN "
+             << eventsOf(month) << " L ON L.EVTLGUID = A.EVTLGUID";
+      before.text = " UNION ALL ";
+    }
+    counts << ") WHERE DEVDT BETWEEN " << first
+           << " AND strftime('%s', 'now') + 0 GROUP BY 1, 2) C"
+              " LEFT JOIN T_EVTTYP E ON E.EVT = C.EVT ORDER BY 1, 3 DESC, 2";
+    std::vector<AlertStatistic> rows;
+    counts.each([&](const Row& row) { rows.push_back(entityOf<AlertStatistic>(row)); });
+    return rows;
+  });
 }
 
 // The types that raised the most in all groups together.
@@ -76,7 +79,7 @@ bool LogHelper::updateAlert(Connection* connection, Alert& alert) {
   const LastErrorHelper errors;
   const ptime time = alert.getLogEvent().getValueDateTime(LogEvent::_DEVICE_DATETIME);
   if (time.is_special()) throw DatabaseException(invalidArgument, "Invalid Log Datetime");
-  const std::vector<LogTableIdx> months = monthsBetween(connection, time, time);
+  const Months months = monthsBetween(connection, time, time);
   if (months.empty()) throw DatabaseException(invalidArgument, "no log data");
   Statement update(connection);
   update << "UPDATE " << alertsOf(months.front())

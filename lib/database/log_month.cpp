@@ -1,8 +1,12 @@
 #include "database/log_month.h"
 
+#include <sqlite3.h>
+
 #include <boost/algorithm/string/replace.hpp>
 
+#include "common/logger.h"
 #include "database/entity_row.h"
+#include "database/last_error.h"
 
 namespace quorvex::database {
 namespace {
@@ -72,6 +76,20 @@ bool isFarAway(const date& day) {
   return std::abs((day - boost::gregorian::day_clock::universal_day()).days()) > 366;
 }
 
+bool isLost(const LogTableIdx& month, const DatabaseException& error) {
+  if (eventsOf(month).text.rfind("backup.", 0) != 0) return false;
+  switch (error.engineCode()) {
+    case SQLITE_ERROR:
+      return error.details().find("no such table") != std::string::npos;
+    case SQLITE_CORRUPT:
+    case SQLITE_NOTADB:
+    case SQLITE_IOERR:
+      return true;
+    default:
+      return false;
+  }
+}
+
 }  // namespace
 
 std::vector<LogTableIdx> monthsBetween(Connection* connection, const ptime& from, const ptime& to) {
@@ -81,6 +99,28 @@ std::vector<LogTableIdx> monthsBetween(Connection* connection, const ptime& from
         << ", '') ORDER BY STTDT DESC";
   query.each([&](const Row& row) { months.push_back(entityOf<LogTableIdx>(row)); });
   return months;
+}
+
+bool canRead(Connection* connection, const LogTableIdx& month, Needs needs,
+             const std::function<void()>& read) {
+  try {
+    read();
+    return true;
+  } catch (const DatabaseException& e) {
+    if (!isLost(month, e)) throw;
+    if (needs == Names) {
+      Statement alerts(connection);
+      alerts << "SELECT COUNT(*) FROM " << alertsOf(month) << " A CROSS JOIN " << eventsOf(month)
+             << " L ON L.EVTLGUID = A.EVTLGUID";
+      if (canRead(connection, month, OwnTables, [&] { alerts.first(); })) throw;  // it is the main file
+      return false;
+    }
+    LastError& error = *LastError::getInstance();
+    log(Error, "SYS") << "event log: what cannot be read of " << eventsOf(month).text
+                      << " is left out: " << error.message();
+    error.reset();
+    return false;
+  }
 }
 
 LogTableIdx openMonth(Connection* connection, const ptime& time) {

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <boost/date_time/gregorian/gregorian_types.hpp>
+#include <functional>
 
 #include "data/event.h"
 #include "database/statement.h"
@@ -23,6 +25,30 @@ inline Sql alertsOf(const data::LogTableIdx& month) {
 
 // Those that overlap the time, newest first.
 std::vector<data::LogTableIdx> monthsBetween(Connection* connection, const ptime& from, const ptime& to);
+
+// What is read of a month: its own tables alone, or also names, which come from the main file.
+enum Needs { OwnTables, Names };
+
+// Old events that are lost must not hide all others: it returns false when the month is in the archive, and
+// damaged or gone there. Any other error stays one.
+bool canRead(Connection* connection, const data::LogTableIdx& month, Needs needs,
+             const std::function<void()>& read);
+
+// What is read of several months together. Those that cannot be read go from the list.
+template <class Read>
+auto readSound(Connection* connection, std::vector<data::LogTableIdx>& months, Needs needs, Read read) {
+  try {
+    return read(months);
+  } catch (const DatabaseException&) {
+    // Which one it is shows when each is read alone.
+    const auto lost = std::remove_if(months.begin(), months.end(), [&](const data::LogTableIdx& month) {
+      return !canRead(connection, month, needs, [&] { read({month}); });
+    });
+    if (lost == months.end()) throw;
+    months.erase(lost, months.end());
+  }
+  return read(months);
+}
 
 // The month of an event that is about to be stored, made if it is the first.
 data::LogTableIdx openMonth(Connection* connection, const ptime& time);

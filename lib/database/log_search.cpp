@@ -1,5 +1,3 @@
-#include <sqlite3.h>
-
 #include <algorithm>
 #include <tuple>
 
@@ -26,7 +24,7 @@ using Months = std::vector<LogTableIdx>;
 
 constexpr int noMonth = 65649;
 constexpr std::size_t mostImages = 32 << 20;  // bytes in one list
-const std::string newestFirst = " ORDER BY P.DEVDT DESC";
+const std::string oldestFirst = " ORDER BY P.DEVDT", newestFirst = oldestFirst + " DESC";
 
 // What is wanted of the log.
 struct Search {
@@ -165,8 +163,7 @@ std::vector<std::int64_t> eventsIn(const LogTableIdx& month, const Places& place
 struct Source {
   void (*rows)(Statement& statement, const LogTableIdx& month);  // with all columns that a search may name
   void (*count)(Statement& statement, const LogTableIdx& month);
-  // Counts by the month's own tables alone, where the rows also need others.
-  void (*own)(Statement& statement, const LogTableIdx& month) = nullptr;
+  Needs needs;
 };
 
 const Source events{[](Statement& statement, const LogTableIdx& month) {
@@ -174,7 +171,8 @@ const Source events{[](Statement& statement, const LogTableIdx& month) {
                     },
                     [](Statement& statement, const LogTableIdx& month) {
                       statement << "SELECT MAX(EVTLGUID) FROM " << eventsOf(month);
-                    }};
+                    },
+                    OwnTables};
 
 // Alerts are few, so the engine shall begin with them.
 const Source alerts{
@@ -194,10 +192,7 @@ const Source alerts{
     [](Statement& statement, const LogTableIdx& month) {
       statement << "SELECT COUNT(*) FROM " << alertsOf(month);
     },
-    [](Statement& statement, const LogTableIdx& month) {
-      statement << "SELECT COUNT(*) FROM " << alertsOf(month) << " A CROSS JOIN " << eventsOf(month)
-                << " L ON L.EVTLGUID = A.EVTLGUID";
-    }};
+    Names};
 
 int countIn(const LogTableIdx& month, const Source& source, const Search& search) {
   Statement count(search.connection);
@@ -211,118 +206,54 @@ int countIn(const LogTableIdx& month, const Source& source, const Search& search
   return count.value<int>();
 }
 
-// Whether the error came of a month in the archive that is damaged or gone.
-bool isLost(Connection* connection, const LogTableIdx& month, const Source& source,
-            const DatabaseException& error) {
-  if (eventsOf(month).text.rfind("backup.", 0) != 0) return false;
-  switch (error.engineCode()) {
-    case SQLITE_ERROR:
-      return error.details().find("no such table") != std::string::npos;
-    case SQLITE_CORRUPT:
-    case SQLITE_NOTADB:
-    case SQLITE_IOERR:
-      break;
-    default:
-      return false;
-  }
-  if (!source.own) return true;
-  try {
-    Statement own(connection);
-    source.own(own, month);
-    own.first();
-    return false;  // it is the main file
-  } catch (const DatabaseException&) {
-    return true;
-  }
-}
-
-// Old events that are lost must not hide all others: then it returns false. Any other error stays one.
-template <class Read>
-bool canRead(Connection* connection, const LogTableIdx& month, const Source& source, Read read) {
-  try {
-    read();
-    return true;
-  } catch (const DatabaseException& e) {
-    if (!isLost(connection, month, source, e)) throw;
-    LastError& error = *LastError::getInstance();
-    log(Error, "SYS") << "event log: what cannot be read of " << eventsOf(month).text
-                      << " is left out: " << error.message();
-    error.reset();
-    return false;
-  }
-}
-
-// The months that a page lies in, and where it begins there.
-struct Page {
-  Months months;
-  int offset, limit;
-  int total = 0;
-};
-
-// In the order of time the counts tell the few months that the page lies in. The others are not opened, nor
-// counted unless the total is wanted. Those that are lost go from the list.
-Page findPage(Months& months, const Source& source, const Search& search) {
-  const int limit = search.limit ? std::min<unsigned>(search.limit, mostRows) : mostRows;
-  const int first = search.limit ? search.offset : 0;
-  const bool byMonth = search.order.empty() || search.order == newestFirst;
-  Page page{{}, first, limit};
-  for (auto month = months.begin(); month != months.end();) {
-    if (!search.total && (!byMonth || page.total >= first + limit)) break;
-    int count = 0;
-    if (!canRead(search.connection, *month, source, [&] { count = countIn(*month, source, search); })) {
-      month = months.erase(month);
-      continue;
-    }
-    if (page.total + count <= first)
-      page.offset -= count;
-    else if (page.total < first + limit)
-      page.months.push_back(*month);
-    page.total += count;
-    ++month;
-  }
-  return byMonth ? page : Page{months, first, limit, page.total};
-}
-
 // The engine takes conditions, order and limit into each month, reads it by the index that fits, and stops
 // after the last row of the page.
-Places placesOf(const Page& page, const Source& source, const Search& search) {
+Places placesOf(const Months& months, const Source& source, const Search& search, int offset, int limit) {
   constexpr std::size_t most = 500;  // that one union may have
-  const bool nested = page.months.size() > most;
+  const bool nested = months.size() > most;
   Statement rows(search.connection);
-  if (page.months.empty()) return {};
+  if (months.empty()) return {};
   // Only a union that gives the columns of its order is read in that order.
   rows << "SELECT PLACE, P.* FROM (" << Sql{nested ? "SELECT * FROM (" : ""};
-  for (std::size_t i = 0; i < page.months.size(); ++i) {
+  for (std::size_t i = 0; i < months.size(); ++i) {
     if (i > 0) rows << Sql{i % most == 0 ? ") UNION ALL SELECT * FROM (" : " UNION ALL "};
-    source.rows(rows, page.months[i]);
+    source.rows(rows, months[i]);
   }
-  rows << Sql{nested ? ")" : ""} << ") P" << search.where << Sql{search.order} << " LIMIT " << page.limit
-       << " OFFSET " << page.offset;
-  Places places = rows.list<std::int64_t>();
+  rows << Sql{nested ? ")" : ""} << ") P" << search.where << Sql{search.order} << " LIMIT " << limit
+       << " OFFSET " << offset;
+  return rows.list<std::int64_t>();
+}
+
+// In the order of time each month has its own part of the list, and the counts tell the few that the page
+// lies in. The others are not opened, nor counted unless the total is wanted. A month whose rows cannot be
+// read still counts, so that no other page moves.
+Places find(Months months, const Source& source, const Search& search, int& total) {
+  const std::size_t limit = search.limit ? std::min<unsigned>(search.limit, mostRows) : mostRows;
+  const int first = search.limit ? search.offset : 0;
+  const bool byTime = search.order.empty() || search.order.rfind(oldestFirst, 0) == 0;
+  Places places;
+  if (!byTime)
+    places = readSound(search.connection, months, source.needs,
+                       [&](const Months& some) { return placesOf(some, source, search, first, limit); });
+  else if (!search.order.empty() && search.order.rfind(newestFirst, 0) != 0)
+    std::reverse(months.begin(), months.end());
+
+  int count = 0;
+  for (const LogTableIdx& month : months) {
+    const bool goesOn = byTime && places.size() < limit;
+    if (!search.total && !goesOn) break;
+    canRead(search.connection, month, source.needs, [&] {
+      const int offset = std::max(first - count, 0);
+      count += countIn(month, source, search);
+      if (!goesOn || count <= first) return;
+      const Places more = placesOf({month}, source, search, offset, limit - places.size());
+      places.insert(places.end(), more.begin(), more.end());
+    });
+  }
+  total = search.total ? count : 0;
   if (places.size() == mostRows && search.limit != mostRows)
     log(Warning, "SYS") << "event log: only the first " << mostRows << " rows are given";
   return places;
-}
-
-// A month that can be counted may still be damaged where its rows are. Which one it is shows when each is
-// read alone.
-Places find(Months months, const Source& source, const Search& search, int& total) {
-  const Page page = findPage(months, source, search);
-  total = search.total ? page.total : 0;
-  try {
-    return placesOf(page, source, search);
-  } catch (const DatabaseException&) {
-    const std::size_t before = months.size();
-    for (const LogTableIdx& month : page.months) {
-      const Page start{{month}, 0, page.offset + page.limit};
-      if (canRead(search.connection, month, source, [&] { placesOf(start, source, search); })) continue;
-      months.erase(std::find_if(months.begin(), months.end(), [&](const LogTableIdx& other) {
-        return eventsOf(other).text == eventsOf(month).text;
-      }));
-    }
-    if (months.size() == before) throw;
-  }
-  return find(std::move(months), source, search, total);
 }
 
 // By now a month may have moved into the archive.
@@ -352,7 +283,7 @@ void readImages(Connection* connection, const std::vector<LogEventPtr>& list, st
     Statement image(connection);
     image << "SELECT * FROM " << imagesOf(*month)
           << " WHERE IMGLGUID = " << event->getValueInt(LogEvent::_IMAGE_LOG_ID);
-    canRead(connection, *month, events, [&] {
+    canRead(connection, *month, OwnTables, [&] {
       if (const auto row = image.first()) read(*row, event->getImageData());
     });
     size += event->getImageData().getValueString(data::ImageData::_IMAGE_DATA).size();

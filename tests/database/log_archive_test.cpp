@@ -116,17 +116,28 @@ TEST_F(LogArchiveTest, GivesAnOlderBackupWhatCameAfterIt) {
 }
 
 TEST_F(LogArchiveTest, HidesNoOtherEventsWhenOldOnesAreLost) {
-  ASSERT_TRUE(upload(record(0, "2016-01-01T00:00:00", 4102)));
+  const auto daysAgo = [](int days) {
+    const std::int64_t time = std::time(nullptr) - days * 24 * 3600;
+    return data::DateTimeUtil::toRfc3339String(data::DateTimeUtil::fromPosix64(time)).substr(0, 19);
+  };
+  ASSERT_TRUE(upload(record(0, daysAgo(0), 4102) + record(2501, daysAgo(150), 4609) +
+                     record(2502, "2012-06-01T00:00:00", 4102)));
   LogHelper::backupLogTables(con, 2);
-  const auto showsNewest = [](database::Connection* connection) {
+  const auto showsOthers = [](database::Connection* connection) {
     int total = 0;
-    bool shown = true;
-    for (const char* query : {R"({"limit": 9})", R"({"total": false, "orders": [{"column": "index"}]})"}) {
+    const auto indexes = [&](const std::string& query) {
+      std::vector<std::int64_t> list;
       const auto next =
           LogHelper::getEvents(connection, data::fromJson<data::Query>(parseJson(query)), total);
-      shown &= next().at(0)->getValueInt(data::LogEvent::_DEVICE_LOG_IDX) == 0;
-    }
+      for (const auto& event : next()) list.push_back(event->getValueInt(data::LogEvent::_DEVICE_LOG_IDX));
+      return list;
+    };
+    bool shown = indexes(R"({"total": false, "orders": [{"column": "index"}]})").at(0) == 0 &&
+                 indexes(R"({"limit": 9})").at(0) == 0;
+    // The last page lies in two months of the archive.
+    shown &= !indexes(R"({"limit": 9, "offset": )" + std::to_string(total - 9) + "}").empty();
     database::inOnePiece(LogHelper::getAlerts(connection, {}, total));
+    LogHelper::getAlertStatistic(connection, "2");
     return shown;
   };
   const std::size_t page = 4096;
@@ -139,7 +150,7 @@ TEST_F(LogArchiveTest, HidesNoOtherEventsWhenOldOnesAreLost) {
   for (std::size_t lost = page; lost < sound.size(); lost += 5 * page) {
     writeFile(archive, std::string(sound).replace(lost, page, page, 'x'));
     ASSERT_TRUE(connection_.open());
-    EXPECT_TRUE(showsNewest(con)) << lost;
+    EXPECT_TRUE(showsOthers(con)) << lost;
     connection_.close();
   }
 
@@ -156,7 +167,7 @@ TEST_F(LogArchiveTest, HidesNoOtherEventsWhenOldOnesAreLost) {
   std::filesystem::remove(archive);
   database::Connection later(site, "");
   ASSERT_TRUE(later.open());
-  EXPECT_TRUE(showsNewest(&later) && showsNewest(con));
+  EXPECT_TRUE(showsOthers(&later) && showsOthers(con));
 }
 
 }  // namespace
