@@ -1,6 +1,7 @@
 #include <numeric>
 
 #include "common/configuration.h"
+#include "database/transaction.h"
 #include "device/device_site.h"
 #include "device/keeping_terminal.h"
 #include "service/device/late_terminals.h"
@@ -17,6 +18,7 @@ using namespace std::chrono_literals;
 using Reaction = KeepingTerminal::Reaction;
 
 constexpr int REFUSED = -309, OWN_CODE = -777, BUSY = 2;
+constexpr auto MINUTE = 600ms;  // of a site that starts with seconds of 10 ms
 
 class CatchingUpTest : public DeviceSite {
  protected:
@@ -47,11 +49,16 @@ class CatchingUpTest : public DeviceSite {
     }
     return false;
   }
-  // As the system service does every minute.
+  // With the round that the system service asks for every minute. No more of them: each may have the terminal
+  // sent something, which would still be under way when the test goes on.
   template <class Condition>
   bool inTime(Condition condition) {
+    auto round = std::chrono::steady_clock::now() + MINUTE;
     return within(30s, [&] {
-      ask(TASK_RESTORE_CONNECTION, "{}");
+      if (std::chrono::steady_clock::now() >= round) {
+        ask(TASK_RESTORE_CONNECTION, "{}");
+        round = std::chrono::steady_clock::now() + MINUTE;
+      }
       return condition();
     });
   }
@@ -172,9 +179,14 @@ TEST_F(CatchingUpTest, WhoseFormerOneIsDeletedArrivesThoughTheLinkEndsInBetween)
     sql("UPDATE T_LSTSYNSTA SET USR = (SELECT MAX(LSTMOD) FROM T_USR)");
     return Reaction{0, false, false, true};
   });
-  remove(1002);
-  sql("INSERT INTO T_USR (USRID, NM, USRGRUID, LSTMOD) SELECT '1002', 'new', 1, MAX(LSTMOD) + 1 FROM T_USR");
-  change("NM = 'renamed'", 1003);
+  {  // at once, else a synchronisation that is under way brings the deletion by itself
+    quorvex::database::Transaction transaction(connection());
+    remove(1002);
+    sql("INSERT INTO T_USR (USRID, NM, USRGRUID, LSTMOD) SELECT '1002', 'new', 1, MAX(LSTMOD) + 1 FROM "
+        "T_USR");
+    change("NM = 'renamed'", 1003);
+    ASSERT_TRUE(transaction.finish());
+  }
   ask(TASK_SYNC_USER, "{}");
   ASSERT_TRUE(waitFor("SELECT STA FROM T_DEV WHERE DEVID = 200", 0));
   KeepingTerminal back(DeviceSite::terminal(200));
@@ -386,7 +398,7 @@ TEST_F(CatchingUpTest, ALinkThatEndsWhileNothingCanBeReadEnds) {
   start();
   {
     KeepingTerminal terminal(DeviceSite::terminal(200), silentForUsers);
-    ASSERT_TRUE(terminal->next(QX2_CMD_SET_USER));
+    ASSERT_TRUE(terminal->next(QX2_CMD_DEL_BLACK_LIST));  // the last that it is sent
     sql("ALTER TABLE T_DEV RENAME TO ELSEWHERE");
   }
   std::this_thread::sleep_for(100ms);
@@ -408,7 +420,7 @@ TEST_F(CatchingUpTest, WhoeverAsksIsAnsweredThoughTheDatabaseFailsAsTerminalsAns
        }) {
     terminal.set([&, failed = std::make_shared<bool>()](const packet_ptr& frame) {
       if (frame->getUInt16(QX2_CMD) != QX2_CMD_SET_USER || std::exchange(*failed, true)) return Reaction();
-      waitFor("SELECT STA FROM T_DEV WHERE DEVID = 200", 2);
+      sql("UPDATE T_DEV SET STA = 2");  // as it is once an answer takes long
       sql(failure);
       return Reaction();
     });
