@@ -47,8 +47,7 @@ std::vector<AlertStatistic> countAlerts(Connection* connection, const Period& pe
            << Sql{period.group} << ", DEVDT, 'unixepoch') AS GROUPID, EVT, COUNT(*) AS ALERT_COUNT FROM (";
     Sql before{""};
     for (const LogTableIdx& month : some) {
-      counts << before << "SELECT L.DEVDT, L.EVT FROM " << alertsOf(month) << " A CROSS JOIN "
-             << eventsOf(month) << " L ON L.EVTLGUID = A.EVTLGUID";
+      counts << before << "SELECT L.DEVDT, L.EVT FROM " << alertedEventsOf(month);
       before.text = " UNION ALL ";
     }
     counts << ") WHERE DEVDT BETWEEN " << first

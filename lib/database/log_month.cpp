@@ -110,8 +110,7 @@ bool canRead(Connection* connection, const LogTableIdx& month, Needs needs,
     if (!isLost(month, e)) throw;
     if (needs == Names) {
       Statement alerts(connection);
-      alerts << "SELECT COUNT(*) FROM " << alertsOf(month) << " A CROSS JOIN " << eventsOf(month)
-             << " L ON L.EVTLGUID = A.EVTLGUID";
+      alerts << "SELECT COUNT(*) FROM " << alertedEventsOf(month);
       if (canRead(connection, month, OwnTables, [&] { alerts.first(); })) throw;  // it is the main file
       return false;
     }

@@ -22,6 +22,11 @@ inline Sql imagesOf(const data::LogTableIdx& month) {
 inline Sql alertsOf(const data::LogTableIdx& month) {
   return Sql{month.getValueString(data::LogTableIdx::_LOG_ALARM_EVENT_TABLE)};
 }
+// Its alerts as A, each with its event as L. They are few, so the engine begins with them.
+inline Sql alertedEventsOf(const data::LogTableIdx& month) {
+  return Sql{alertsOf(month).text + " A CROSS JOIN " + eventsOf(month).text +
+             " L ON L.EVTLGUID = A.EVTLGUID"};
+}
 
 // Those that overlap the time, newest first.
 std::vector<data::LogTableIdx> monthsBetween(Connection* connection, const ptime& from, const ptime& to);

@@ -174,15 +174,14 @@ const Source events{[](Statement& statement, const LogTableIdx& month) {
                     },
                     OwnTables};
 
-// Alerts are few, so the engine shall begin with them.
 const Source alerts{
     [](Statement& statement, const LogTableIdx& month) {
       statement << "SELECT A.*, " << placeIn(month)
                 << ", L.EVT, L.DEVLGIDX, L.DEVDT, L.SRVDT, L.DEVUID, L.USRID, L.DRUID, L.ZNUID,"
                    " L.TNAKEY, L.CRDSL, D.NM AS DEVNM, E.NM AS EVTNM, U.NM AS USRNM, G.USRGRUID,"
                    " G.NM AS UGRNM, R.NM AS DRNM, Z.NM AS ZNNM, K.NM AS ACKUSRNM FROM "
-                << alertsOf(month) << " A CROSS JOIN " << eventsOf(month)
-                << " L ON L.EVTLGUID = A.EVTLGUID LEFT JOIN T_DEV D ON D.DEVID = L.DEVUID"
+                << alertedEventsOf(month)
+                << " LEFT JOIN T_DEV D ON D.DEVID = L.DEVUID"
                    " LEFT JOIN T_EVTTYP E ON E.EVT = L.EVT LEFT JOIN T_USR U ON U.USRID = L.USRID AND"
                 << isSameUser("L.USRID", "L.DEVDT")
                 << " LEFT JOIN T_USRGR G ON G.USRGRUID = U.USRGRUID LEFT JOIN T_DR R ON R.DRUID = L.DRUID"

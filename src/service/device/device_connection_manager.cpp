@@ -167,7 +167,7 @@ bool DeviceConnectionManager::addSession(const DeviceConnectionPtr& link) {
     const bool taken = session.link && session.master == 0 && session.link != link &&
                        session.link->status() != DeviceConnection::Closed;
     if (!taken)
-      session = {0, link, ++lastSession_};
+      session = {0, link};
     else
       first = session.link;
   }
@@ -203,7 +203,7 @@ bool DeviceConnectionManager::addRs485Session(std::uint32_t slave, std::uint32_t
   DeviceSession& session = sessions_[slave];
   // The master may be back before its last link has gone.
   if (session.link && session.link->status() != DeviceConnection::Closed) return false;
-  session = {master, link, ++lastSession_};
+  session = {master, link};
   return true;
 }
 

@@ -20,7 +20,6 @@ struct LinkSettings;
 struct DeviceSession {
   std::uint32_t master = 0;  // 0: its own link
   DeviceConnectionPtr link;
-  unsigned number = 0;  // each time that the device is back it has another one
 };
 
 // Takes and dials the links to terminals, and knows which device is reached over which of them.
@@ -77,5 +76,4 @@ class DeviceConnectionManager {
   mutable std::mutex mutex_;  // guards what follows; never held while a link or the listener is called
   std::set<DeviceConnectionPtr> links_;
   std::map<std::uint32_t, DeviceSession> sessions_;
-  unsigned lastSession_ = 0;
 };
