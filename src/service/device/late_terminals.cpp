@@ -16,16 +16,22 @@ void logRefusal(std::uint32_t device, const std::vector<std::string>& refused, i
 
 }  // namespace
 
+LateTerminals::Terminal& LateTerminals::at(std::uint32_t device) {
+  return terminals_.try_emplace(device, Terminal{Refusals(minute_)}).first->second;
+}
+
 void LateTerminals::noticed(std::uint32_t device) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  terminals_[device].late = true;
+  at(device).late = true;
 }
 
 void LateTerminals::returned(std::uint32_t device) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  Terminal& terminal = terminals_[device];
+  Terminal& terminal = at(device);
   terminal.late = true;
-  if (terminal.refusals.silent()) terminal.retryAt = terminal.until = Clock::now();
+  if (!terminal.refusals.silent()) return;
+  terminal.refusals.retrySilent(Clock::now());
+  terminal.retryAt = terminal.until = Clock::now();
 }
 
 bool LateTerminals::isFilled(std::uint32_t device) const {
@@ -36,7 +42,7 @@ bool LateTerminals::isFilled(std::uint32_t device) const {
 
 void LateTerminals::startsAnew(std::uint32_t device) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  Terminal& terminal = terminals_[device];
+  Terminal& terminal = at(device);
   terminal.refusals.forget();
   terminal = Terminal{std::move(terminal.refusals)};
   terminal.late = true;
@@ -46,18 +52,18 @@ void LateTerminals::startsAnew(std::uint32_t device) {
 
 LateTerminals::Plan LateTerminals::planFor(SyncKind kind, const Taken& taken) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  Terminal& terminal = terminals_[taken.device];
-  return terminal.refusals.planFor(kind, taken, terminal.retries);
+  Terminal& terminal = at(taken.device);
+  return terminal.refusals.planFor(kind, taken, terminal.retries ? Clock::now() : Clock::time_point());
 }
 
 void LateTerminals::sent(SyncKind kind, const Taken& taken, const Plan& plan, std::uint32_t upTo) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  terminals_[taken.device].refusals.sent(kind, taken, plan, upTo);
+  at(taken.device).refusals.sent(kind, taken, plan, upTo);
 }
 
 void LateTerminals::sentStep(const std::vector<std::uint32_t>& devices, Clock::duration building) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  for (const std::uint32_t device : devices) terminals_[device].filled = true;
+  for (const std::uint32_t device : devices) at(device).filled = true;
   stepBuilt_ = Clock::now();
   stepBuilding_ = building;
 }
@@ -73,23 +79,18 @@ LateTerminals::Clock::time_point LateTerminals::nextStep() const {
 
 // What each has answered
 
-// When it is sent once more what it refuses: after 1, 2, 4 … 60 minutes. Who was only silent is sent it each
-// minute, and at once when he speaks again or has a new link.
+// When it is sent once more what it refuses. Who was only silent is sent that at once when he speaks again.
 void LateTerminals::planRetry(Terminal& terminal, const Refusals::Outcome& outcome,
                               Clock::time_point now) const {
   const bool retried = std::exchange(terminal.retries, false);
-  if (!terminal.refusals.any()) {
-    terminal.retryAt.reset();
-    terminal.pause = {};
-  } else if (terminal.refusals.silent() && outcome.caughtUp) {  // of very many it is sent some at a time
-    terminal.retryAt = now;
-  } else if (retried || !terminal.retryAt) {
-    const auto longest = (terminal.refusals.silent() ? 1 : 60) * minute_;
-    terminal.pause = std::clamp<Clock::duration>(2 * terminal.pause, minute_, longest);
-    terminal.retryAt = now + terminal.pause;
-  } else if (terminal.refusals.silent() && outcome.tookSome) {
-    terminal.retryAt = now;
+  if (retried) {  // of very many it is sent some at a time
+    terminal.nextRetry = outcome.caughtUp ? now : now + minute_;
+  } else if (outcome.tookSome && terminal.refusals.silent()) {
+    terminal.refusals.retrySilent(now);
+    terminal.nextRetry = now;
   }
+  terminal.retryAt = terminal.refusals.retryAt();
+  if (terminal.retryAt) terminal.retryAt = std::max(*terminal.retryAt, terminal.nextRetry);
 }
 
 // The first line that is true of a terminal says when it is sent more. Whichever that is, what it refuses is
@@ -100,15 +101,15 @@ void LateTerminals::planRetry(Terminal& terminal, const Refusals::Outcome& outco
 //   busy                 after 3 s, doubled up to a minute
 //   divided              at once
 //   more to come         with the next step
-//   full                 when refusals are tried again
+//   full                 after a minute
 //   lacks something new  at once; from the fifth round on after a minute
 //   refuses              when refusals are tried again
 //   has all              never
 LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, const Answer& answer) {
   const std::lock_guard<std::mutex> lock(mutex_);
   const auto now = Clock::now();
-  Terminal& terminal = terminals_[leaver.device];
-  const Refusals::Outcome outcome = terminal.refusals.answered(leaver, answer.moreOnTheWay);
+  Terminal& terminal = at(leaver.device);
+  const Refusals::Outcome outcome = terminal.refusals.answered(leaver, answer.moreOnTheWay, now);
   const bool refuses = terminal.refusals.any();
   const int code = terminal.refusals.code();
   if (!outcome.refused.empty()) logRefusal(leaver.device, outcome.refused, code);
@@ -135,7 +136,7 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
   }
   if (full) {
     terminal.rounds = 0;
-    return after(*terminal.retryAt - now, code);
+    return after(minute_, code);
   }
   if (answer.lacks && !refuses) {  // mostly that was on its way meanwhile
     if (answer.sentAll) return after(++terminal.rounds < 5 ? Clock::duration() : minute_);
@@ -167,8 +168,8 @@ void LateTerminals::bringUpToDate() {
 void LateTerminals::bringUpToDate(std::uint32_t device) {
   {
     const std::lock_guard<std::mutex> lock(mutex_);
-    terminals_[device].late = true;
-    terminals_[device].wantsStep = false;  // it may lack something new besides
+    at(device).late = true;
+    at(device).wantsStep = false;  // it may lack something new besides
   }
   bringUpToDate();
 }

@@ -61,7 +61,7 @@ class LateTerminals {
   struct Terminal {
     Refusals refusals;
     std::optional<Clock::time_point> retryAt{};  // what it refuses; none: it refuses nothing
-    Clock::duration pause{};                     // before that
+    Clock::time_point nextRetry{};               // not before that
     bool retries = false;                        // that is on its way again
 
     bool late = false;          // lacks something, and waits for its turn
@@ -77,6 +77,7 @@ class LateTerminals {
     }
   };
 
+  Terminal& at(std::uint32_t device);  // with the lock held
   void planRetry(Terminal& terminal, const Refusals::Outcome& outcome, Clock::time_point now) const;
   Clock::time_point nextStep() const;
 
