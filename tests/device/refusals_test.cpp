@@ -164,4 +164,18 @@ TEST_F(RefusalsTest, OnlyWhoHasTakenTheNewsHasThem) {
   EXPECT_FALSE(refusals.any());
 }
 
+// Who has the id of a former user comes behind that one's deletion.
+TEST_F(RefusalsTest, WhoseFormerOneIsDeletedHasNotArrivedByThat) {
+  answer({"7"}, REFUSED, 8);
+  for (const int code : {int{Busy}, int{NotConnected}, REFUSED}) {
+    now += 2min;
+    ASSERT_EQ(retried().size(), 1u) << code;
+    const auto former = std::make_shared<Cargo>(Cargo{SyncKind::Users, Cargo::Deletions, {"7"}}),
+               he = std::make_shared<Cargo>(Cargo{SyncKind::Users, Cargo::Rows, {"7"}});
+    refusals.answered(
+        {200, {{200, QX2_CMD_DEL_USER, 0, former}, {200, QX2_CMD_SET_USER, code, he}}, {}, false}, true, now);
+    EXPECT_TRUE(refusals.any()) << code;
+  }
+}
+
 }  // namespace

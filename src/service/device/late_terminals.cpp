@@ -79,22 +79,8 @@ LateTerminals::Clock::time_point LateTerminals::nextStep() const {
 
 // What each has answered
 
-// When it is sent once more what it refuses. Who was only silent is sent that at once when he speaks again.
-void LateTerminals::planRetry(Terminal& terminal, const Refusals::Outcome& outcome,
-                              Clock::time_point now) const {
-  const bool retried = std::exchange(terminal.retries, false);
-  if (retried) {  // of very many it is sent some at a time
-    terminal.nextRetry = outcome.caughtUp ? now : now + minute_;
-  } else if (outcome.tookSome && terminal.refusals.silent()) {
-    terminal.refusals.retrySilent(now);
-    terminal.nextRetry = now;
-  }
-  terminal.retryAt = terminal.refusals.retryAt();
-  if (terminal.retryAt) terminal.retryAt = std::max(*terminal.retryAt, terminal.nextRetry);
-}
-
 // The first line that is true of a terminal says when it is sent more. Whichever that is, what it refuses is
-// tried again at its own time: see planRetry().
+// tried again at its own time: see Refusals.
 //
 //   away                 with its next link; at once if it has that already
 //   not noted            after a minute: it is sent the same again
@@ -113,7 +99,8 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
   const bool refuses = terminal.refusals.any();
   const int code = terminal.refusals.code();
   if (!outcome.refused.empty()) logRefusal(leaver.device, outcome.refused, code);
-  planRetry(terminal, outcome, now);
+  if (!std::exchange(terminal.retries, false) && outcome.tookSome) terminal.refusals.retrySilent(now);
+  terminal.retryAt = terminal.refusals.retryAt();
   terminal.timesBusy = outcome.busy ? terminal.timesBusy + 1 : 0;
   if (answer.sentAll) terminal.filled = false;
 

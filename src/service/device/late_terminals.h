@@ -61,7 +61,6 @@ class LateTerminals {
   struct Terminal {
     Refusals refusals;
     std::optional<Clock::time_point> retryAt{};  // what it refuses; none: it refuses nothing
-    Clock::time_point nextRetry{};               // not before that
     bool retries = false;                        // that is on its way again
 
     bool late = false;          // lacks something, and waits for its turn
@@ -78,7 +77,6 @@ class LateTerminals {
   };
 
   Terminal& at(std::uint32_t device);  // with the lock held
-  void planRetry(Terminal& terminal, const Refusals::Outcome& outcome, Clock::time_point now) const;
   Clock::time_point nextStep() const;
 
   const std::chrono::milliseconds minute_;

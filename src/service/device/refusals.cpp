@@ -10,11 +10,15 @@ constexpr int LONGEST_PAUSE = 60;
 
 }  // namespace
 
+Refusals::Time Refusals::Kind::retryAt(const Refused& record) const {
+  return record.silent() ? record.retryAt : std::max(record.retryAt, nextRetry);
+}
+
 std::optional<Refusals::Time> Refusals::retryAt() const {
   std::optional<Time> first;
   for (const auto& [name, kind] : kinds_)
     for (const Refused& record : kind.refused)
-      if (!first || record.retryAt < *first) first = record.retryAt;
+      if (const Time time = kind.retryAt(record); !first || time < *first) first = time;
   return first;
 }
 
@@ -48,8 +52,7 @@ bool Refusals::Plan::operator<(const Plan& other) const {
 // The latest refusals come first. Those whose pauses grow no more take turns, or some would never come.
 std::pair<int, Refusals::Clock::duration> Refusals::Refused::turn(Time now) const {
   const Clock::duration waited = now - retryAt;
-  if (silent() || pause == LONGEST_PAUSE) return {LONGEST_PAUSE, -waited};
-  return {pause, waited};
+  return {pause, silent() || pause == LONGEST_PAUSE ? -waited : waited};
 }
 
 Refusals::Plan Refusals::planFor(SyncKind kind, const Taken& taken, Time due) {
@@ -64,7 +67,8 @@ Refusals::Plan Refusals::planFor(SyncKind kind, const Taken& taken, Time due) {
   }
   const auto begin = known.refused.begin();
   const auto endOfDue = std::partition(begin, known.refused.end(),
-                                       [due](const Refused& record) { return record.retryAt <= due; });
+                                       [&](const Refused& record) { return known.retryAt(record) <= due; });
+  if (endOfDue != begin) known.nextRetry = due + minute_;  // unless it takes a good part of these
   if (kind == SyncKind::Users) {
     const auto end = begin + std::min(endOfDue - begin, MOST_RETRIED);
     std::partial_sort(begin, end, endOfDue, [due](const Refused& one, const Refused& other) {
@@ -112,12 +116,12 @@ Refusals::Outcome Refusals::answered(const DeviceRequest::Leaver& leaver, bool m
     const auto first = unanswered.find(frame.cargo->kind);
     fail(frame, first != unanswered.end() && first->second == &frame, answers);
   }
-  note(answers);
-  for (auto& [name, kind] : kinds_)
-    if (kind.refused.empty() && !moreOnTheWay) {
-      kind.sentUpTo.reset();  // from here on the database tells it better
-      kind.retried.clear();
-    }
+  for (auto& [name, kind] : kinds_) {
+    kind.note(answers.news[name], now);
+    if (!kind.refused.empty() || moreOnTheWay) continue;
+    kind.sentUpTo.reset();  // from here on the database tells it better
+    kind.retried.clear();
+  }
   if (!any()) code_ = 0;
   return answers.outcome;
 }
@@ -128,9 +132,9 @@ void Refusals::take(const Cargo& cargo, Answers& answers) const {
   if (kind == kinds_.end() || (kind->second.refused.empty() && kind->second.retried.empty())) return;
   for (const std::string& id : cargo.ids)
     if (cargo.first)
-      answers.taken[cargo.kind][id] = cargo.last;
+      answers.news[cargo.kind].taken[id] = cargo.last;
     else if (kind->second.retried.count(id) > 0)  // and no news of it have been refused meanwhile
-      answers.taken[cargo.kind][id] = 0xFFFFFFFF;
+      answers.news[cargo.kind].taken[id] = 0xFFFFFFFF;
 }
 
 void Refusals::fail(const DeviceRequest::PacketCode& frame, bool endedTheLink, Answers& answers) {
@@ -139,6 +143,8 @@ void Refusals::fail(const DeviceRequest::PacketCode& frame, bool endedTheLink, A
   answers.outcome.away |= frame.code == NotConnected;
   answers.outcome.busy |= frame.code == Busy;
   answers.outcome.divided |= cargo.ids.size() > 1;
+  // Not even if it has taken the members of the group, or the deletion of who had the new user's id.
+  for (const std::string& id : cargo.ids) answers.news[cargo.kind].taken.erase(id);
   if (cargo.what == Cargo::DeleteAll) {
     kind.deleteAll = frame.code == Busy;
   } else if (endedTheLink) {
@@ -166,31 +172,30 @@ void Refusals::refuse(const DeviceRequest::PacketCode& frame, bool silent, Answe
   const auto before = kind.retried.find(id);
   const bool again = before != kind.retried.end() && (cargo.kind != SyncKind::Users || !cargo.first);
   const int pause = std::clamp(again ? 2 * before->second : 0, 1, LONGEST_PAUSE);
-  answers.refused[cargo.kind][id] = {id, answers.now + (silent ? 1 : pause) * minute_, cargo.last,
-                                     static_cast<std::uint8_t>(silent ? 0 : pause)};
+  answers.news[cargo.kind].refused[id] = {id, answers.now + (silent ? 1 : pause) * minute_, cargo.last,
+                                          static_cast<std::uint8_t>(silent ? 0 : pause)};
   answers.outcome.refused.push_back(id);
   code_ = frame.code;
 }
 
-// Refusals count for more: who takes the members of a group, but not the group, refuses it, and so does he
-// who takes the deletion of a user, but not the new one with the same id.
-void Refusals::note(Answers& answers) {
+void Refusals::Kind::note(const News& news, Time now) {
+  const auto isOld = [&](const Refused& record) {
+    const auto taken = news.taken.find(record.id);
+    return news.refused.count(record.id) > 0 ||
+           (taken != news.taken.end() && taken->second >= record.version);
+  };
+  refused.erase(std::remove_if(refused.begin(), refused.end(), isOld), refused.end());
+  const auto wasRefused = [this](const std::string& id) {
+    const auto pause = retried.extract(id);
+    return !pause.empty() && pause.mapped() > 0;
+  };
   std::size_t taken = 0, refusedAgain = 0;
-  for (auto& [name, kind] : kinds_) {
-    const auto& gone = answers.taken[name];
-    auto& refused = answers.refused[name];
-    const auto isOld = [&](const Refused& record) {
-      const auto later = gone.find(record.id);
-      return refused.count(record.id) > 0 || (later != gone.end() && later->second >= record.version);
-    };
-    kind.refused.erase(std::remove_if(kind.refused.begin(), kind.refused.end(), isOld), kind.refused.end());
-    for (auto& [id, record] : refused) {
-      refusedAgain += kind.retried.erase(id);
-      kind.refused.push_back(std::move(record));
-    }
-    for (const auto& [id, version] : gone) taken += kind.retried.erase(id);
+  for (const auto& [id, record] : news.refused) {
+    refusedAgain += wasRefused(id);
+    refused.push_back(record);
   }
-  answers.outcome.caughtUp = 10 * taken > taken + refusedAgain;
+  for (const auto& [id, version] : news.taken) taken += wasRefused(id);
+  if (10 * taken > taken + refusedAgain) nextRetry = now;
 }
 
 // It has not taken everything behind this version.

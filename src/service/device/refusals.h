@@ -44,7 +44,6 @@ class Refusals {
     bool busy = false;
     bool divided = false;  // it failed to take many at once: each comes by itself
     bool tookSome = false;
-    bool caughtUp = false;               // it has taken a good part of what was tried again
     std::vector<std::string> refused{};  // alone
   };
   Outcome answered(const DeviceRequest::Leaver& leaver, bool moreOnTheWay, Time now);
@@ -68,6 +67,11 @@ class Refusals {
     bool silent() const { return pause == 0; }
     std::pair<int, Clock::duration> turn(Time now) const;
   };
+  // What one request says of the records of a kind.
+  struct News {
+    std::map<std::string, std::uint32_t> taken{};  // with their versions, or later ones
+    std::map<std::string, Refused> refused{};
+  };
   struct Kind {
     unsigned losses = 0;                      // of the terminal: after another one nothing of this counts
     bool deleteAll = false;                   // it was too busy for that
@@ -76,21 +80,21 @@ class Refusals {
     std::string brokeOver{};                  // the first record of what its last link ended over
     std::vector<Refused> refused{};
     std::map<std::string, int> retried{};  // what is on its way again, with its pauses
+    Time nextRetry{};                      // of what it was not only silent for
 
+    Time retryAt(const Refused& record) const;
+    void note(const News& news, Time now);
     void goBack(const Cargo& cargo);
   };
-  // What one request says of its records.
   struct Answers {
     Time now;
     Outcome outcome{};
-    std::map<SyncKind, std::map<std::string, std::uint32_t>> taken{};  // with their versions, or later ones
-    std::map<SyncKind, std::map<std::string, Refused>> refused{};
+    std::map<SyncKind, News> news{};
   };
 
   void take(const Cargo& cargo, Answers& answers) const;
   void fail(const DeviceRequest::PacketCode& frame, bool endedTheLink, Answers& answers);
   void refuse(const DeviceRequest::PacketCode& frame, bool silent, Answers& answers);
-  void note(Answers& answers);
 
   Clock::duration minute_;
   std::map<SyncKind, Kind> kinds_;
