@@ -110,6 +110,8 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
     if (why != 0) return {{}, why};
     return {std::chrono::ceil<std::chrono::milliseconds>(wait)};
   };
+  // No change puts off the rest, or brings it on.
+  const auto rest = answer.sentAll ? Clock::duration() : std::max(Clock::duration(), terminal.until - now);
   const bool full = leaver.unfinished && !outcome.tookSome && !outcome.refused.empty();
   if (outcome.away) return after({}, NotConnected);
   if (!answer.noted) return after(minute_, 800);
@@ -117,17 +119,16 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
     return after(std::min(minute_, minute_ / 20 * (1 << std::min(terminal.timesBusy - 1, 5))));
   if (outcome.divided) return after({});
   if (leaver.unfinished && !full) {
-    after({});
+    after(rest);
     terminal.wantsStep = true;
-    return {std::chrono::ceil<std::chrono::milliseconds>(std::max(nextStep() - now, Clock::duration()))};
+    return {std::chrono::ceil<std::chrono::milliseconds>(std::max(nextStep() - now, rest))};
   }
   if (full) {
     terminal.rounds = 0;
-    return after(minute_, code);
+    return after(answer.sentAll ? minute_ : rest, code);
   }
   if (answer.lacks && !refuses) {  // mostly that was on its way meanwhile
-    if (answer.sentAll) return after(++terminal.rounds < 5 ? Clock::duration() : minute_);
-    return after(std::max(Clock::duration(), terminal.until - now));  // no change puts off the rest
+    return after(answer.sentAll && ++terminal.rounds >= 5 ? minute_ : rest);
   }
   terminal.rounds = 0;
   if (refuses) return {{}, code};

@@ -105,17 +105,14 @@ Refusals::Outcome Refusals::answered(const DeviceRequest::Leaver& leaver, bool m
   // What is known of it may have been forgotten while this was on its way.
   for (const auto& goal : leaver.goals) kinds_.try_emplace(goal.kind, Kind{goal.before.losses});
   Answers answers{now};
-  std::map<SyncKind, const DeviceRequest::PacketCode*> unanswered;  // the first one, when the link ended
+  const DeviceRequest::PacketCode* unanswered = nullptr;  // the first one, when the link ended
   for (const auto& frame : leaver.frames) {
     if (!frame.cargo) continue;
-    if (frame.brokeOff) unanswered.insert({frame.cargo->kind, &frame});
+    if (frame.brokeOff && !unanswered) unanswered = &frame;
     if (frame.code == 0) take(*frame.cargo, answers);
   }
-  for (const auto& frame : leaver.frames) {
-    if (!frame.cargo || frame.code == 0) continue;
-    const auto first = unanswered.find(frame.cargo->kind);
-    fail(frame, first != unanswered.end() && first->second == &frame, answers);
-  }
+  for (const auto& frame : leaver.frames)
+    if (frame.cargo && frame.code != 0) fail(frame, &frame == unanswered, answers);
   for (auto& [name, kind] : kinds_) {
     kind.note(answers.news[name], now);
     if (!kind.refused.empty() || moreOnTheWay) continue;
@@ -127,7 +124,7 @@ Refusals::Outcome Refusals::answered(const DeviceRequest::Leaver& leaver, bool m
 }
 
 void Refusals::take(const Cargo& cargo, Answers& answers) const {
-  answers.outcome.tookSome |= cargo.what == Cargo::Rows;
+  answers.outcome.tookSome |= cargo.what == Cargo::Rows && cargo.first;
   const auto kind = kinds_.find(cargo.kind);
   if (kind == kinds_.end() || (kind->second.refused.empty() && kind->second.retried.empty())) return;
   for (const std::string& id : cargo.ids)

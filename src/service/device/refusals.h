@@ -42,8 +42,8 @@ class Refusals {
   struct Outcome {
     bool away = false;
     bool busy = false;
-    bool divided = false;  // it failed to take many at once: each comes by itself
-    bool tookSome = false;
+    bool divided = false;                // it failed to take many at once: each comes by itself
+    bool tookSome = false;               // in order
     std::vector<std::string> refused{};  // alone
   };
   Outcome answered(const DeviceRequest::Leaver& leaver, bool moreOnTheWay, Time now);
