@@ -88,6 +88,10 @@ TEST_F(RefusalsTest, OneBrokenLinkIsNoRefusalOfTheBlacklist) {
       remove{200, QX2_CMD_DEL_BLACK_LIST, NotConnected, list, true, true};
   refusals.answered({200, {set, remove}, {{SyncKind::Blacklist, taken, 1}}, false}, false, now);
   EXPECT_TRUE(refusals.silent());
+  // It would for ever come behind somebody who always ends the link.
+  const auto user = std::make_shared<Cargo>(Cargo{SyncKind::Users, Cargo::Rows, {"7"}, 1, 1});
+  const DeviceRequest::PacketCode his{200, QX2_CMD_SET_USER, NotConnected, user, true, true};
+  EXPECT_EQ(refusals.answered({200, {his, set}, {}, false}, false, now).refused, user->ids);
 }
 
 // While something is being made for a terminal, it may refuse what that follows.

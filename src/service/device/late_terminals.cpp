@@ -50,10 +50,11 @@ void LateTerminals::startsAnew(std::uint32_t device) {
 
 // What each is sent
 
-LateTerminals::Plan LateTerminals::planFor(SyncKind kind, const Taken& taken) {
+LateTerminals::Plan LateTerminals::planFor(SyncKind kind, const Taken& taken, bool change) {
   const std::lock_guard<std::mutex> lock(mutex_);
   Terminal& terminal = at(taken.device);
-  return terminal.refusals.planFor(kind, taken, terminal.retries ? Clock::now() : Clock::time_point());
+  const bool retries = terminal.retries && !change;
+  return terminal.refusals.planFor(kind, taken, retries ? Clock::now() : Clock::time_point());
 }
 
 void LateTerminals::sent(SyncKind kind, const Taken& taken, const Plan& plan, std::uint32_t upTo) {
@@ -99,7 +100,8 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
   const bool refuses = terminal.refusals.any();
   const int code = terminal.refusals.code();
   if (!outcome.refused.empty()) logRefusal(leaver.device, outcome.refused, code);
-  if (!std::exchange(terminal.retries, false) && outcome.tookSome) terminal.refusals.retrySilent(now);
+  const bool retried = answer.sentAll && std::exchange(terminal.retries, false);
+  if (outcome.tookSome && !retried) terminal.refusals.retrySilent(now);
   terminal.retryAt = terminal.refusals.retryAt();
   terminal.timesBusy = outcome.busy ? terminal.timesBusy + 1 : 0;
   if (answer.sentAll) terminal.filled = false;

@@ -28,8 +28,8 @@ class LateTerminals {
   // It was emptied, or somebody wants it synchronised: nothing that it refused before counts.
   void startsAnew(std::uint32_t device);
 
-  // How it is sent the rest: see Refusals.
-  Plan planFor(SyncKind kind, const Taken& taken);
+  // How it is sent the rest: see Refusals. Nobody who makes a change waits for what it refuses besides.
+  Plan planFor(SyncKind kind, const Taken& taken, bool change);
   void sent(SyncKind kind, const Taken& taken, const Plan& plan, std::uint32_t upTo);
   // These terminals are sent many users, which took so long to build.
   void sentStep(const std::vector<std::uint32_t>& devices, std::chrono::steady_clock::duration building);
