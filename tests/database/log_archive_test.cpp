@@ -77,6 +77,26 @@ TEST_F(LogArchiveTest, GoesOnAfterAStopOrACrashAndThenTakesLateRecords) {
   EXPECT_EQ(found(), "1 1");
 }
 
+TEST_F(LogArchiveTest, IsToldAgainWhatItFailedToTake) {
+  LogHelper::backupLogTables(con, 2);
+  connection_.close();
+  const std::string journal = folder / "site.db.log.bk-wal";
+  std::filesystem::create_symlink("/dev/full", journal);
+  ASSERT_TRUE(connection_.open());
+  const std::string late =
+      record(2501, "2015-03-31T00:00:00", 4609) + record(2502, "2015-04-01T00:00:00", 4609);
+  EXPECT_THROW(upload(late), database::DatabaseException);
+  EXPECT_EQ(found(), "2501 26") << "the main file has its part";
+  EXPECT_EQ(LogHelper::getLastLogIndex(con, 1001), 2500u);
+
+  connection_.close();
+  std::filesystem::remove(journal);
+  ASSERT_TRUE(connection_.open());
+  ASSERT_TRUE(upload(late));
+  EXPECT_EQ(found(), "2502 27");
+  EXPECT_EQ(LogHelper::getLastLogIndex(con, 1001), 2502u);
+}
+
 TEST_F(LogArchiveTest, GivesAnOlderBackupWhatCameAfterIt) {
   const std::string site = folder / "site.db", copy = folder / "copy";
   const auto putBack = [&] {
