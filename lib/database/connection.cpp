@@ -139,7 +139,9 @@ void Connection::attachArchive() {
   const SqliteException error(database_->handle());
   sqlite3_finalize(statement);
   if (!attached) throw error;
-  execute("PRAGMA backup.journal_mode = WAL; PRAGMA backup." + std::string(journalLimit));
+  // It waits for the disk on every thread: what the main file notes as told is not asked for again.
+  execute("PRAGMA backup.journal_mode = WAL; PRAGMA backup.synchronous = FULL; PRAGMA backup." +
+          std::string(journalLimit));
 }
 
 void Connection::allowLoss(bool allow) {
@@ -149,9 +151,7 @@ void Connection::allowLoss(bool allow) {
 }
 
 void Connection::setSynchronous(bool lossAllowed) {
-  const std::string level = lossAllowed ? "NORMAL" : "FULL";
-  execute("PRAGMA synchronous = " + level);
-  if (attachArchive_) execute("PRAGMA backup.synchronous = " + level);
+  execute(lossAllowed ? "PRAGMA synchronous = NORMAL" : "PRAGMA synchronous = FULL");
 }
 
 void Connection::execute(const std::string& sql) {

@@ -62,7 +62,7 @@ class Connection {
   const std::string& path() const { return path_; }
 
   // What has been committed outlives a power cut, unless it may be lost with the power: that saves the wait
-  // for the disk. Not within a transaction.
+  // for the disk. The archive always waits. Not within a transaction.
   void allowLoss(bool allow);
 
   // Runs every statement of the text; throws SqliteException at the first that fails.

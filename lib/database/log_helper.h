@@ -43,8 +43,8 @@ class LogHelper {
   // told of a full disk once a day.
   static bool hasRoom(Connection* connection);
 
-  // Stores the records, one after the other, that a terminal has uploaded. False or an exception: none of
-  // them is stored.
+  // Stores the records, one after the other, that a terminal has uploaded. False or an exception: the next
+  // upload begins with them again.
   [[nodiscard]] static bool insertBulkEventLog(Connection* connection, std::uint32_t device,
                                                std::string_view records);
 

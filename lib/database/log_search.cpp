@@ -207,11 +207,10 @@ int countIn(const LogTableIdx& month, const Source& source, const Search& search
 
 // The engine takes conditions, order and limit into each month, reads it by the index that fits, and stops
 // after the last row of the page.
-Places placesOf(const Months& months, const Source& source, const Search& search, int offset, int limit) {
+Statement pageOf(const Months& months, const Source& source, const Search& search, int offset, int limit) {
   constexpr std::size_t most = 500;  // that one union may have
   const bool nested = months.size() > most;
   Statement rows(search.connection);
-  if (months.empty()) return {};
   // Only a union that gives the columns of its order is read in that order.
   rows << "SELECT PLACE, P.* FROM (" << Sql{nested ? "SELECT * FROM (" : ""};
   for (std::size_t i = 0; i < months.size(); ++i) {
@@ -220,7 +219,7 @@ Places placesOf(const Months& months, const Source& source, const Search& search
   }
   rows << Sql{nested ? ")" : ""} << ") P" << search.where << Sql{search.order} << " LIMIT " << limit
        << " OFFSET " << offset;
-  return rows.list<std::int64_t>();
+  return rows;
 }
 
 // In the order of time each month has its own part of the list, and the counts tell the few that the page
@@ -230,14 +229,23 @@ Places find(Months months, const Source& source, const Search& search, int& tota
   const std::size_t limit = search.limit ? std::min<unsigned>(search.limit, mostRows) : mostRows;
   const int first = search.limit ? search.offset : 0;
   const bool byTime = search.order.empty() || search.order.rfind(oldestFirst, 0) == 0;
+  int count = 0;
   Places places;
   if (!byTime)
-    places = readSound(search.connection, months, source.needs,
-                       [&](const Months& some) { return placesOf(some, source, search, first, limit); });
+    places = readSound(search.connection, months, source.needs, [&](const Months& some) -> Places {
+      if (some.empty()) return {};
+      if (some.size() == months.size())
+        return pageOf(some, source, search, std::max(first - count, 0), limit).list<std::int64_t>();
+      // A month that is tried alone may have all rows up to the end of the page. What a damaged one has
+      // before the damage stands on earlier pages, and counts.
+      const int before = count;
+      pageOf(some, source, search, 0, first + limit).each([&](const Row&) { ++count; });
+      count = before;
+      return {};
+    });
   else if (!search.order.empty() && search.order.rfind(newestFirst, 0) != 0)
     std::reverse(months.begin(), months.end());
 
-  int count = 0;
   for (const LogTableIdx& month : months) {
     const bool goesOn = byTime && places.size() < limit;
     if (!search.total && !goesOn) break;
@@ -245,7 +253,7 @@ Places find(Months months, const Source& source, const Search& search, int& tota
       const int offset = std::max(first - count, 0);
       count += countIn(month, source, search);
       if (!goesOn || count <= first) return;
-      const Places more = placesOf({month}, source, search, offset, limit - places.size());
+      const Places more = pageOf({month}, source, search, offset, limit - places.size()).list<std::int64_t>();
       places.insert(places.end(), more.begin(), more.end());
     });
   }

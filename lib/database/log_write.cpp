@@ -244,7 +244,9 @@ bool LogHelper::insertBulkEventLog(Connection* connection, std::uint32_t device,
   if (read.empty()) return true;
   int added = 0;
   Transaction transaction(connection);
-  return transaction.finish(store(connection, read, added) && setLastIndex(connection, device, read));
+  if (!transaction.finish(store(connection, read, added))) return false;
+  // Not in the same transaction: its commit may reach the main file and fail in the archive.
+  return setLastIndex(connection, device, read);
 }
 
 LiveEvent LogHelper::describe(Connection* connection, const QX2Event& record) {

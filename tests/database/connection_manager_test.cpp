@@ -37,7 +37,7 @@ TEST(ConnectionManager, WaitsForTheDiskExceptOnThreadsThatAllowLoss) {
     return std::pair{(Statement(connection) << "PRAGMA synchronous").value<int>(),
                      (Statement(connection) << "PRAGMA backup.synchronous").value<int>()};
   };
-  const std::pair normal{1, 1}, full{2, 2};
+  const std::pair normal{1, 2}, full{2, 2};
   for (const bool openBefore : {false, true}) {
     std::thread::id careless;
     std::thread([&] {

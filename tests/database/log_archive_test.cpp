@@ -77,6 +77,26 @@ TEST_F(LogArchiveTest, GoesOnAfterAStopOrACrashAndThenTakesLateRecords) {
   EXPECT_EQ(found(), "1 1");
 }
 
+TEST_F(LogArchiveTest, IsToldAgainWhatItFailedToTake) {
+  LogHelper::backupLogTables(con, 2);
+  connection_.close();
+  const std::string journal = folder / "site.db.log.bk-wal";
+  std::filesystem::create_symlink("/dev/full", journal);
+  ASSERT_TRUE(connection_.open());
+  const std::string late =
+      record(2501, "2015-03-31T00:00:00", 4609) + record(2502, "2015-04-01T00:00:00", 4609);
+  EXPECT_THROW(upload(late), database::DatabaseException);
+  EXPECT_EQ(found(), "2501 26") << "the main file has its part";
+  EXPECT_EQ(LogHelper::getLastLogIndex(con, 1001), 2500u);
+
+  connection_.close();
+  std::filesystem::remove(journal);
+  ASSERT_TRUE(connection_.open());
+  ASSERT_TRUE(upload(late));
+  EXPECT_EQ(found(), "2502 27");
+  EXPECT_EQ(LogHelper::getLastLogIndex(con, 1001), 2502u);
+}
+
 TEST_F(LogArchiveTest, GivesAnOlderBackupWhatCameAfterIt) {
   const std::string site = folder / "site.db", copy = folder / "copy";
   const auto putBack = [&] {
@@ -120,22 +140,30 @@ TEST_F(LogArchiveTest, HidesNoOtherEventsWhenOldOnesAreLost) {
     const std::int64_t time = std::time(nullptr) - days * 24 * 3600;
     return data::DateTimeUtil::toRfc3339String(data::DateTimeUtil::fromPosix64(time)).substr(0, 19);
   };
-  ASSERT_TRUE(upload(record(0, daysAgo(0), 4102) + record(2501, daysAgo(150), 4609) +
+  ASSERT_TRUE(upload(record(0, daysAgo(0), 4102, "", 1002) + record(2501, daysAgo(150), 4609) +
                      record(2502, "2012-06-01T00:00:00", 4102)));
   LogHelper::backupLogTables(con, 2);
   const auto showsOthers = [](database::Connection* connection) {
     int total = 0;
     const auto indexes = [&](const std::string& query) {
       std::vector<std::int64_t> list;
-      const auto next =
+      const auto events =
           LogHelper::getEvents(connection, data::fromJson<data::Query>(parseJson(query)), total);
-      for (const auto& event : next()) list.push_back(event->getValueInt(data::LogEvent::_DEVICE_LOG_IDX));
+      for (const auto& event : database::inOnePiece(events))
+        list.push_back(event->getValueInt(data::LogEvent::_DEVICE_LOG_IDX));
       return list;
     };
     bool shown = indexes(R"({"total": false, "orders": [{"column": "index"}]})").at(0) == 0 &&
                  indexes(R"({"limit": 9})").at(0) == 0;
     // The last page lies in two months of the archive.
     shown &= !indexes(R"({"limit": 9, "offset": )" + std::to_string(total - 9) + "}").empty();
+    bool newest = false;  // which comes last by terminal
+    for (int offset = 0; offset == 0 || offset < total; offset += 400) {
+      const std::string page = R"({"limit": 400, "orders": [{"column": "device_id.id"}], "offset": )";
+      const auto list = indexes(page + std::to_string(offset) + "}");
+      newest |= std::count(list.begin(), list.end(), 0) > 0;
+    }
+    shown &= newest;
     database::inOnePiece(LogHelper::getAlerts(connection, {}, total));
     LogHelper::getAlertStatistic(connection, "2");
     return shown;

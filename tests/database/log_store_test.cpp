@@ -108,20 +108,26 @@ TEST_F(LogTest, ATerminalSpeaksForItselfAndItsSlavesOnly) {
   EXPECT_FALSE(LogHelper::isStored(con, 1001, record(1, april, 0x5700, "", 2000)));
 }
 
+std::string hundredAfter(std::uint32_t last) {
+  std::string records;
+  for (std::uint32_t i = last + 1; i <= last + 100; ++i) records += record(i, i % 2 ? march : april, 4102);
+  return records;
+}
+
 // Uploads for ever from where the last upload ended, and tells of each portion that was stored.
 [[noreturn]] void uploadTo(const std::string& path, int stored) {
   database::Connection own(path, "");
   if (!own.open()) _exit(1);
   for (;;) {
-    const std::uint32_t last = LogHelper::getLastLogIndex(&own, 1001) + 100;
-    std::string records;
-    for (std::uint32_t i = last - 99; i <= last; ++i) records += record(i, i % 2 ? march : april, 4102);
-    if (!LogHelper::insertBulkEventLog(&own, 1001, records)) _exit(1);
-    if (write(stored, &last, sizeof last) != sizeof last) _exit(1);
+    const std::uint32_t last = LogHelper::getLastLogIndex(&own, 1001);
+    if (!LogHelper::insertBulkEventLog(&own, 1001, hundredAfter(last))) _exit(1);
+    const std::uint32_t next = last + 100;
+    if (write(stored, &next, sizeof next) != sizeof next) _exit(1);
   }
 }
 
 TEST_F(LogTest, AKilledServerLosesAndDoublesNoRecord) {
+  LogHelper::backupLogTables(con, 2);  // March
   connection_.close();
   std::uint32_t last = 0;
   for (int round = 1; round <= 5; ++round) {
@@ -138,11 +144,14 @@ TEST_F(LogTest, AKilledServerLosesAndDoublesNoRecord) {
     waitpid(server, nullptr, 0);
   }
   ASSERT_TRUE(connection_.open());
-  EXPECT_GE(LogHelper::getLastLogIndex(con, 1001), last);
-  EXPECT_EQ(table("SELECT COUNT(*) = LSTLGID, COUNT(DISTINCT DEVLGIDX) = LSTLGID, MAX(DEVLGIDX) = LSTLGID"
-                  " FROM T_DEV, (SELECT DEVLGIDX FROM T_LG201503 UNION ALL SELECT DEVLGIDX FROM T_LG201504)"
-                  " WHERE DEVID = 1001"),
-            "1 1 1");
+  const std::uint32_t stored = LogHelper::getLastLogIndex(con, 1001);
+  EXPECT_GE(stored, last);
+  ASSERT_TRUE(upload(hundredAfter(stored))) << "of which some may be there";
+  EXPECT_EQ(
+      table("SELECT COUNT(*) = LSTLGID, COUNT(DISTINCT DEVLGIDX) = LSTLGID, MAX(DEVLGIDX) = LSTLGID"
+            " FROM T_DEV, (SELECT DEVLGIDX FROM backup.T_LG201503 UNION ALL SELECT DEVLGIDX FROM T_LG201504)"
+            " WHERE DEVID = 1001"),
+      "1 1 1");
 }
 
 }  // namespace

@@ -10,7 +10,7 @@
 #include "service/protocol/device_packet_builder.h"
 
 // Terminals that refuse, are silent or slow, and what others notice of it. Where the time of terminals runs
-// as it is, nobody can have waited for one that is silent: that takes a minute.
+// as it is or slower, nobody can have waited for one that is silent: that takes a minute.
 
 namespace {
 
@@ -18,7 +18,9 @@ using namespace std::chrono_literals;
 using Reaction = KeepingTerminal::Reaction;
 
 constexpr int REFUSED = -309, OWN_CODE = -777, BUSY = 2;
-constexpr auto MINUTE = 600ms;  // of a site that starts with seconds of 10 ms
+constexpr auto MINUTE = 600ms;    // of a site that starts with seconds of 10 ms
+constexpr auto PATIENCE = 2min;   // a busy machine under the thread sanitizer needs it
+constexpr auto SLOW_SECOND = 5s;  // of a site whose minute is longer than this patience
 
 class CatchingUpTest : public DeviceSite {
  protected:
@@ -54,7 +56,7 @@ class CatchingUpTest : public DeviceSite {
   template <class Condition>
   bool inTime(Condition condition) {
     auto round = std::chrono::steady_clock::now() + MINUTE;
-    return within(30s, [&] {
+    return within(PATIENCE, [&] {
       if (std::chrono::steady_clock::now() >= round) {
         ask(TASK_RESTORE_CONNECTION, "{}");
         round = std::chrono::steady_clock::now() + MINUTE;
@@ -84,7 +86,7 @@ class CatchingUpTest : public DeviceSite {
 TEST_F(CatchingUpTest, NobodyWaitsForASilentTerminal) {
   add({300});
   addUsers(12000);
-  start();
+  start(SLOW_SECOND);
   KeepingTerminal silent(terminal(300), silentForUsers);
   ASSERT_TRUE(silent->next(QX2_CMD_SET_USER));
   post(TASK_SYNC_USER, "{}");
@@ -94,7 +96,7 @@ TEST_F(CatchingUpTest, NobodyWaitsForASilentTerminal) {
     post(TASK_SYNC_USER, "{}");
     std::this_thread::sleep_for(50ms);
   }
-  EXPECT_TRUE(within(30s, [&] { return healthy.users() == 12001; })) << healthy.users();
+  EXPECT_TRUE(within(PATIENCE, [&] { return healthy.users() == 12001; })) << healthy.users();
   EXPECT_TRUE(waitStatus(200, 1));
 
   // Not even when it is emptied, and was behind in something before.
@@ -104,7 +106,7 @@ TEST_F(CatchingUpTest, NobodyWaitsForASilentTerminal) {
   EXPECT_TRUE(waitStatus(200, 2));
   healthy.set(nullptr);
   ask(TASK_DELETE_ALL, R"({"SyncHelper": {"device": {"id": 200}, "access_control": {"user": true}}})");
-  EXPECT_TRUE(within(30s, [&] { return healthy.users() == 12001; })) << healthy.users();
+  EXPECT_TRUE(within(PATIENCE, [&] { return healthy.users() == 12001; })) << healthy.users();
 }
 
 TEST_F(CatchingUpTest, WhoIsBehindARefusedRecordIsReached) {
@@ -280,7 +282,9 @@ TEST_F(CatchingUpTest, OnlyTheFirstOfVeryManyDeletionsThatWereNotTakenGoAlone) {
   addUsers(3000);
   start(10ms);
   std::atomic<int> messages{0}, alone{0};
-  KeepingTerminal terminal(DeviceSite::terminal(200));
+  auto options = DeviceSite::terminal(200);
+  options.away = [] {};  // on a loaded machine the server may take it for dead
+  KeepingTerminal terminal(options);
   ASSERT_TRUE(inTime([&] { return status(200) == 1; }));
   const packet_ptr held = packet::createCommandPacket(QX2_CMD_SET_USER, 0);
   ASSERT_TRUE(DevicePacketBuilder().build(
@@ -388,14 +392,14 @@ TEST_F(CatchingUpTest, ChangesSendATerminalThatIsBeingFilledNothingTwice) {
     sql("UPDATE T_ACSGR SET NM = 'renamed', LSTMOD = LSTMOD + 1");
     EXPECT_EQ(ask(TASK_SYNC_USER_ACCESS_GROUP, "{}").substr(0, 2), "0:");
   }
-  EXPECT_TRUE(within(30s, [&] { return terminal.users() == 20001; }));
+  EXPECT_TRUE(within(PATIENCE, [&] { return terminal.users() == 20001; }));
   EXPECT_TRUE(waitStatus(200, 1));
   EXPECT_LT(sent, 20001 + 1000);
 }
 
 TEST_F(CatchingUpTest, ALinkThatEndsWhileNothingCanBeReadEnds) {
   addUsers(3);
-  start();
+  start(SLOW_SECOND);
   {
     KeepingTerminal terminal(DeviceSite::terminal(200), silentForUsers);
     ASSERT_TRUE(terminal->next(QX2_CMD_DEL_BLACK_LIST));  // the last that it is sent

@@ -519,20 +519,39 @@ TEST_F(DeviceServiceTest, ListsAndTakesOverTheUsersOfATerminal) {
 }
 
 // Else no door opens while a thousand terminals are compared.
-TEST_F(DeviceServiceTest, GoesOnHearingATerminalWhileAllThatItHasIsCompared) {
+TEST_F(DeviceServiceTest, GoesOnHearingATerminalWhileAllThatItHasIsRead) {
   add({200});
   start();
   TerminalSimulator terminal(DeviceSite::terminal(200));
   ASSERT_TRUE(waitStatus(200, 1));
   // Levels of a hundred doors each.
   terminal.reply(QX2_CMD_GET_ACCESS_LEVEL, 0, std::string(1176 * 400, 'd'));
-  const auto task = post(TASK_GET_ALL, R"({"ACInfoInServer": [{"Device": {"id": 200}}]})");
-  auto answer = std::async(std::launch::async, [&] { return wait(task); });
-  ASSERT_TRUE(terminal.next(QX2_CMD_GET_BLACK_LIST));
-  terminal.send(packet::createCommandPacket(QX2_CMD_KEEP_ALIVE, 200));
-  ASSERT_TRUE(terminal.next(QX2_CMD_KEEP_ALIVE));
-  EXPECT_EQ(answer.wait_for(20ms), std::future_status::timeout);
-  EXPECT_TRUE(answer.get());
+  const std::tuple<int, const char*, std::uint16_t> questions[] = {
+      {TASK_GET_ACCESS_LEVEL, R"({"DeviceCollection": {"rows": [{"id": 200}]}})", QX2_CMD_GET_ACCESS_LEVEL},
+      {TASK_GET_ALL, R"({"ACInfoInServer": [{"Device": {"id": 200}}]})", QX2_CMD_GET_BLACK_LIST},
+  };
+  for (const auto& [command, parameter, last] : questions) {
+    const auto task = post(command, parameter);
+    auto answer = std::async(std::launch::async, [&, task = task] { return wait(task); });
+    ASSERT_TRUE(terminal.next(last));
+    terminal.send(packet::createCommandPacket(QX2_CMD_KEEP_ALIVE, 200));
+    ASSERT_TRUE(terminal.next(QX2_CMD_KEEP_ALIVE));
+    EXPECT_EQ(answer.wait_for(20ms), std::future_status::timeout);
+    EXPECT_TRUE(answer.get());
+  }
+}
+
+// Whoever poses as one would fill the memory.
+TEST_F(DeviceServiceTest, RefusesAnAnswerWithMoreThanATerminalCanHave) {
+  add({200});
+  start();
+  TerminalSimulator terminal(DeviceSite::terminal(200));
+  ASSERT_TRUE(waitStatus(200, 1));
+  for (const auto& [levels, code] : {std::pair(1500, "1012: "), std::pair(15, "0: ")}) {
+    terminal.reply(QX2_CMD_GET_ACCESS_LEVEL, 0, std::string(1176 * levels, 'd'));
+    const std::string answer = ask(TASK_GET_ACCESS_LEVEL, R"({"DeviceCollection": {"rows": [{"id": 200}]}})");
+    EXPECT_EQ(answer.find(code), 0u) << levels << " levels: " << answer.substr(0, 100);
+  }
 }
 
 TEST_F(DeviceServiceTest, ShowsNobodysPinAndLetsNobodyTakeOverAnAdministrator) {

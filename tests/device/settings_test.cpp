@@ -110,6 +110,42 @@ TEST_F(SettingsTest, AnEditStandsAgainstAnAnswerThatIsOnItsWay) {
   EXPECT_EQ(number("SELECT SNDVOL FROM T_DEV"), 30);
 }
 
+// It is told before the edit, and stored after it, when another terminal has long taken the edit.
+TEST_F(SettingsTest, AnEditStandsAgainstAnAnswerThatWaitsForABusyDisk) {
+  add({201});
+  meet();
+  auto options = DeviceSite::terminal(201);
+  options.config = config();
+  TerminalSimulator quick(options);
+  ASSERT_TRUE(waitFor("SELECT STA FROM T_DEV WHERE DEVID = 201", 1));  // it has been asked for its own
+  TerminalSimulator back(terminal(), [](auto& each) { each.silent(QX2_CMD_GET_CONFIG); });
+  const packet_ptr question = back.next(QX2_CMD_GET_CONFIG);
+  for (TerminalSimulator* const each : {&quick, &back}) each->silent(QX2_CMD_SET_CONFIG);
+  const auto settings = quorvex::data::fromJson<Device>(parseJson(R"({"display": {"volume": 30}})"));
+  ASSERT_TRUE(DeviceHelper::updateDevice(connection(), {200, 201}, settings));
+  const auto edited = post(TASK_SET_CONFIG, R"({"DeviceCollection": {"rows": [{"id": 200}, {"id": 201}]}})");
+  const packet_ptr first = quick.next(QX2_CMD_SET_CONFIG), second = back.next(QX2_CMD_SET_CONFIG);
+  ASSERT_TRUE(question && first && second);
+
+  sql("BEGIN IMMEDIATE");
+  post(TASK_REFRESH_DEVICE_STATUS, "{}");  // waits for the disk, and behind it whatever is to be stored
+  const auto answer = [this](TerminalSimulator& terminal, const packet_ptr& frame,
+                             const std::string& payload) {
+    const packet_ptr told = packet::createResponsePacket(frame);
+    told->write(payload);
+    terminal.send(told);
+    ask(TASK_GET_DEVICE_TIME,  // by then the server has heard it
+        R"({"Device": {"id": )" + std::to_string(frame->getUInt32(QX2_DEVICE)) + "}}");
+  };
+  answer(quick, first, "");
+  answer(back, question, config());
+  answer(back, second, "");
+  sql("COMMIT");
+  EXPECT_TRUE(wait(edited));
+  ask(TASK_REFRESH_DEVICE_STATUS, "{}");
+  EXPECT_EQ(number("SELECT SNDVOL FROM T_DEV WHERE DEVID = 200"), 30);
+}
+
 TEST_F(SettingsTest, OnlyTheAnswerToTheLastEditCounts) {
   meet();
   TerminalSimulator slow(terminal());

@@ -88,6 +88,19 @@ TEST(Config, Rs485) {
                boost::property_tree::ptree_error);
 }
 
+// Others' settings wait while they are read.
+TEST(Config, NoMoreBlocksThanTheMaskHasBits) {
+  const auto told = [](int cards) {
+    std::string blocks;
+    while (cards-- > 0) blocks += QX2PayloadHeader{0x40, 120}.write() + std::string(120, '\0');
+    blocks += QX2PayloadHeader{0x80, 44}.write() + std::string(44, '\0');
+    const auto size = static_cast<std::uint32_t>(blocks.size());
+    return parse(reply(QX2_CMD_GET_CONFIG, QX2PayloadHeader{0xC0, size}.write() + blocks));
+  };
+  EXPECT_NE(told(31).find("fingerprint"), std::string::npos);
+  EXPECT_EQ(told(32).find("fingerprint"), std::string::npos);
+}
+
 TEST(Config, Authentication) {
   expectBlocks({
       {0x20,

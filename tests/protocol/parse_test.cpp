@@ -233,6 +233,29 @@ TEST(Parse, WholeUsersOfAReplyThatIsStillArriving) {
   EXPECT_EQ(whole(two.size()), two.size());
 }
 
+// As JSON they would fill the memory.
+TEST(Parse, RepliesWithMoreThanATerminalCanHave) {
+  const struct {
+    std::uint16_t command;
+    std::string record;
+    int sound, tooMany;
+  } cases[] = {
+      {QX2_CMD_GET_ACCESS_LEVEL, std::string(1176, 50), 2000, 3000},  // each with as many doors
+      {QX2_CMD_GET_USER,  // who say that they have 255 cards, fingers and faces
+       bytes("01000000 38000000 01000000 30000000 37 00*35 ff*3 00*9"), 100, 400},
+      {QX2_CMD_GET_DOOR_STATUS, std::string(16, '1'), 1000, 2001},
+  };
+  for (const auto& c : cases) {
+    const auto parsed = [&c](int times) {
+      std::string records;
+      while (times-- > 0) records += c.record;
+      return parse(reply(c.command, records));
+    };
+    EXPECT_NE(parsed(c.sound), "refused") << c.command;
+    EXPECT_EQ(parsed(c.tooMany), "refused") << c.command;
+  }
+}
+
 TEST(Parse, EventRecords) {
   const std::string record = bytes("01000000 00e10b5e c8000000 61*32 0056 02 ff");
   const QX2Event event = QX2Event::read(record);

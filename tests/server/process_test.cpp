@@ -110,6 +110,8 @@ TEST(Process, StartsThoughItsAddressIsAnothers) {
     ASSERT_EQ(std::system(("ip address add " + address + " dev lo").c_str()), 0);
     boost::asio::io_context context;
     EXPECT_NO_THROW(tcp::socket(context).connect({boost::asio::ip::make_address(address), 51212})) << address;
+    // The next test has the same network.
+    EXPECT_EQ(std::system(("ip address flush dev lo to " + address).c_str()), 0);
   }
 }
 

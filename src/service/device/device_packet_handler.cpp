@@ -138,7 +138,7 @@ int importUsers(DeviceRequest& request, const ptree& found) {
   for (const auto& [key, row] : found) {
     const std::string id = row.get("user_id", "");
     if (id.empty()) {
-      log(Warning, "SYS") << "no user id";
+      log(Debug, "SYS") << "no user id";
       continue;
     }
     if (outdated.count(id)) {

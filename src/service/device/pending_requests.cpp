@@ -7,8 +7,8 @@
 #include "service/device/device_status.h"
 #include "service/device/device_threads.h"
 #include "service/device/device_tools.h"
+#include "service/device/record_kinds.h"
 #include "service/device/udp_connection.h"
-#include "service/protocol/commands.h"
 #include "service/service_manager.h"
 
 // Sending
@@ -79,16 +79,16 @@ void PendingRequests::received(const packet_ptr& part, const DeviceConnectionPtr
     const auto backlog = link ? link->backlog(answer->packetSize()) : nullptr;
     const auto work = [this, request, answer, backlog] { handlePacket(request, answer); };
     const int task = request->task()->command();
-    if (task == TASK_GET_ALL) return threads_.users.post(work);
-    switch (answer->getUInt16(QX2_CMD)) {
-      case QX2_CMD_GET_LOG:
-      case QX2_CMD_START_LOG_MON:
-        return threads_.events.post(work);
-      case QX2_CMD_GET_USER:
-        return threads_.users.post(work);
-      default:
-        return task == TASK_UPDATE_DEVICE ? threads_.records.post(work) : work();
-    }
+    const std::uint16_t command = answer->getUInt16(QX2_CMD);
+    if (command == QX2_CMD_GET_LOG || command == QX2_CMD_START_LOG_MON) return threads_.events.post(work);
+    // What a terminal has taken of its settings counts behind what it had said of them before.
+    if (task == TASK_UPDATE_DEVICE || command == QX2_CMD_SET_CONFIG) return threads_.records.post(work);
+    // As JSON a long list of records takes much memory, so they are read one at a time. A short one waits for
+    // nobody: until it is read, its terminal may be sent no further changes.
+    constexpr std::size_t longList = 1 << 16;
+    const bool isLong = answer->packetSize() > longList && findCommands(&RecordCommands::get, command);
+    if (task == TASK_GET_ALL || command == QX2_CMD_GET_USER || isLong) return threads_.users.post(work);
+    return work();
   }
   // It is still at what was given up, and comes to the rest after that. Others could say so for ever.
   const std::uint32_t device = part->getUInt32(QX2_DEVICE);

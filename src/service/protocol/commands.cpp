@@ -133,9 +133,20 @@ bool DevicePacketBuilder::build(const packet_ptr& frame, const ptree& tree, std:
 
 bool DevicePacketParser::parse(const packet_ptr& frame, ptree& result) const {
   const std::uint16_t code = frame->getUInt16(QX2_CMD);
-  if (const Parse parse = commandOf(code).parse) return parse(*frame, result, stored_);
-  log(Debug, "SYS") << "no parser for command: " << code;
-  return false;
+  const Parse parse = commandOf(code).parse;
+  if (!parse) {
+    log(Debug, "SYS") << "no parser for command: " << code;
+    return false;
+  }
+  // As many as the access levels of a large site have with their doors. Besides records there is little.
+  const bool records = code >= QX2_CMD_GET_USER && code <= QX2_CMD_GET_DOOR;
+  const ElementLimit limit(records ? 300'000 : 2'000);
+  try {
+    return parse(*frame, result, stored_);
+  } catch (const std::length_error&) {
+    log(Warning, "SYS") << "more than a terminal can have: " << frame->str();
+    return false;
+  }
 }
 
 std::string DevicePacketParser::what(std::uint16_t command) {

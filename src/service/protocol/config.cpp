@@ -71,7 +71,8 @@ bool parseDeviceConfig(packet& frame, ptree& result, const StoredData& stored) {
   if (stored.deviceType(id) == FACTORY_DATA_ONLY) header.mask = FACTORY_BLOCK;
   ptree& device = putEmpty(result, "Device");
   device.put("id", id);
-  for (std::string_view rest = frame.read(header.size); rest.size() >= HEADER_SIZE;) {
+  int left = 32;  // one for each bit of the mask
+  for (std::string_view rest = frame.read(header.size); rest.size() >= HEADER_SIZE && left-- > 0;) {
     const auto block = QX2PayloadHeader::read(rest);
     rest.remove_prefix(HEADER_SIZE);
     if (block.size > rest.size()) break;  // the sections before it are sound

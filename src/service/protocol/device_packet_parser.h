@@ -10,8 +10,8 @@ class DevicePacketParser {
   explicit DevicePacketParser(const StoredData& stored) : stored_(stored) {}
 
   // Puts what the payload of a reply holds into the result; true also for replies without anything to read.
-  // False for a payload that is not what it should be and for commands without a parser. Event records are
-  // for QX2Event. Passes on what the stores throw.
+  // False for a payload that is not what it should be, or says more than a terminal can have, and for
+  // commands without a parser. Event records are for QX2Event. Passes on what the stores throw.
   bool parse(const packet_ptr& frame, quorvex::ptree& result) const;
 
   // The name of a command for log lines.

@@ -159,5 +159,7 @@ ptree& putEmpty(ptree& tree, const char* key) {
 }
 
 ptree& append(ptree& array) {
+  if (ElementLimit::left == 0) throw std::length_error("too many elements");
+  --ElementLimit::left;
   return array.push_back({"", ptree()})->second;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <limits>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -84,3 +85,12 @@ std::size_t forEach(const ptree& tree, const char* key, std::size_t most,
 // empty element at the end of an array.
 ptree& putEmpty(ptree& tree, const char* key);
 ptree& append(ptree& array);
+
+// While it lives, `append` adds so many elements in this thread, and then throws std::length_error.
+struct ElementLimit {
+  explicit ElementLimit(std::size_t most) { left = most; }
+  ~ElementLimit() { left = NONE; }
+
+  static constexpr std::size_t NONE = std::numeric_limits<std::size_t>::max();
+  static inline thread_local std::size_t left = NONE;
+};

@@ -234,7 +234,7 @@ bool parsePart(const QX2PayloadHeader& part, std::string_view rest, ptree& user,
       return false;
     }
   }
-  log(Warning, "SYS") << "unkown user mask: " << part.mask;
+  log(Debug, "SYS") << "unkown user mask: " << part.mask;
   return part.size <= rest.size();
 }
 
@@ -248,7 +248,7 @@ bool parseUser(std::uint32_t mask, std::string_view parts, ptree& user, const St
     }
     parts.remove_prefix(HEADER_SIZE);
     if (part.size == 0) {
-      log(Warning, "SYS") << "no user data for mask: " << part.mask;
+      log(Debug, "SYS") << "no user data for mask: " << part.mask;
       continue;
     }
     if (!parsePart(part, parts, user, stored)) {
@@ -332,7 +332,7 @@ bool parseUsers(packet& frame, ptree& result, const StoredData& stored) {
     ptree& user = append(rows);
     if (!parseUser(header.mask, frame.read(header.size), user, stored)) return false;
     if (user.empty()) {
-      log(Warning, "SYS") << "user is empty";
+      log(Debug, "SYS") << "user is empty";
       rows.pop_back();
     }
   }
