@@ -232,7 +232,7 @@ TEST_F(CatchingUpTest, WhoeverWasSilentForLongGetsAllOfItOnceHeSpeaks) {
   late.returned(200);
   std::size_t deleted = 0;
   while (!late.takeDue({}).empty()) {
-    const auto retried = late.planFor(SyncKind::Users, taken).retried;
+    const auto retried = late.planFor(SyncKind::Users, taken, false).retried;
     deleted += retried.size();
     answer(retried, 0);
   }

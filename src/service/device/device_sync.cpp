@@ -76,7 +76,7 @@ Groups groupsOf(SyncKind kind, const Wanted& wanted, const DeviceTask& task, Dev
   Groups groups;
   for (Taken taken : wanted.terminals) {
     if (change && task.late.isFilled(taken.device)) request.dontWaitFor(taken.device);
-    Plan plan = task.late.planFor(kind, taken);
+    Plan plan = task.late.planFor(kind, taken, change);
     if (plan.deleteAll) {  // it had no time for that before
       requireStored(SyncHelper::setLastVersion(connection(), kind, {taken.device}, std::nullopt));
       taken = SyncHelper::getTaken(connection(), kind, {taken.device}).front();

@@ -16,16 +16,22 @@ void logRefusal(std::uint32_t device, const std::vector<std::string>& refused, i
 
 }  // namespace
 
+LateTerminals::Terminal& LateTerminals::at(std::uint32_t device) {
+  return terminals_.try_emplace(device, Terminal{Refusals(minute_)}).first->second;
+}
+
 void LateTerminals::noticed(std::uint32_t device) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  terminals_[device].late = true;
+  at(device).late = true;
 }
 
 void LateTerminals::returned(std::uint32_t device) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  Terminal& terminal = terminals_[device];
+  Terminal& terminal = at(device);
   terminal.late = true;
-  if (terminal.refusals.silent()) terminal.retryAt = terminal.until = Clock::now();
+  if (!terminal.refusals.silent()) return;
+  terminal.refusals.retrySilent(Clock::now());
+  terminal.retryAt = terminal.until = Clock::now();
 }
 
 bool LateTerminals::isFilled(std::uint32_t device) const {
@@ -36,7 +42,7 @@ bool LateTerminals::isFilled(std::uint32_t device) const {
 
 void LateTerminals::startsAnew(std::uint32_t device) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  Terminal& terminal = terminals_[device];
+  Terminal& terminal = at(device);
   terminal.refusals.forget();
   terminal = Terminal{std::move(terminal.refusals)};
   terminal.late = true;
@@ -44,20 +50,21 @@ void LateTerminals::startsAnew(std::uint32_t device) {
 
 // What each is sent
 
-LateTerminals::Plan LateTerminals::planFor(SyncKind kind, const Taken& taken) {
+LateTerminals::Plan LateTerminals::planFor(SyncKind kind, const Taken& taken, bool change) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  Terminal& terminal = terminals_[taken.device];
-  return terminal.refusals.planFor(kind, taken, terminal.retries);
+  Terminal& terminal = at(taken.device);
+  const bool retries = terminal.retries && !change;
+  return terminal.refusals.planFor(kind, taken, retries ? Clock::now() : Clock::time_point());
 }
 
 void LateTerminals::sent(SyncKind kind, const Taken& taken, const Plan& plan, std::uint32_t upTo) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  terminals_[taken.device].refusals.sent(kind, taken, plan, upTo);
+  at(taken.device).refusals.sent(kind, taken, plan, upTo);
 }
 
 void LateTerminals::sentStep(const std::vector<std::uint32_t>& devices, Clock::duration building) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  for (const std::uint32_t device : devices) terminals_[device].filled = true;
+  for (const std::uint32_t device : devices) at(device).filled = true;
   stepBuilt_ = Clock::now();
   stepBuilding_ = building;
 }
@@ -73,46 +80,29 @@ LateTerminals::Clock::time_point LateTerminals::nextStep() const {
 
 // What each has answered
 
-// When it is sent once more what it refuses: after 1, 2, 4 … 60 minutes. Who was only silent is sent it each
-// minute, and at once when he speaks again or has a new link.
-void LateTerminals::planRetry(Terminal& terminal, const Refusals::Outcome& outcome,
-                              Clock::time_point now) const {
-  const bool retried = std::exchange(terminal.retries, false);
-  if (!terminal.refusals.any()) {
-    terminal.retryAt.reset();
-    terminal.pause = {};
-  } else if (terminal.refusals.silent() && outcome.caughtUp) {  // of very many it is sent some at a time
-    terminal.retryAt = now;
-  } else if (retried || !terminal.retryAt) {
-    const auto longest = (terminal.refusals.silent() ? 1 : 60) * minute_;
-    terminal.pause = std::clamp<Clock::duration>(2 * terminal.pause, minute_, longest);
-    terminal.retryAt = now + terminal.pause;
-  } else if (terminal.refusals.silent() && outcome.tookSome) {
-    terminal.retryAt = now;
-  }
-}
-
 // The first line that is true of a terminal says when it is sent more. Whichever that is, what it refuses is
-// tried again at its own time: see planRetry().
+// tried again at its own time: see Refusals.
 //
 //   away                 with its next link; at once if it has that already
 //   not noted            after a minute: it is sent the same again
 //   busy                 after 3 s, doubled up to a minute
 //   divided              at once
 //   more to come         with the next step
-//   full                 when refusals are tried again
+//   full                 after a minute
 //   lacks something new  at once; from the fifth round on after a minute
 //   refuses              when refusals are tried again
 //   has all              never
 LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, const Answer& answer) {
   const std::lock_guard<std::mutex> lock(mutex_);
   const auto now = Clock::now();
-  Terminal& terminal = terminals_[leaver.device];
-  const Refusals::Outcome outcome = terminal.refusals.answered(leaver, answer.moreOnTheWay);
+  Terminal& terminal = at(leaver.device);
+  const Refusals::Outcome outcome = terminal.refusals.answered(leaver, answer.moreOnTheWay, now);
   const bool refuses = terminal.refusals.any();
   const int code = terminal.refusals.code();
   if (!outcome.refused.empty()) logRefusal(leaver.device, outcome.refused, code);
-  planRetry(terminal, outcome, now);
+  const bool retried = answer.sentAll && std::exchange(terminal.retries, false);
+  if (outcome.tookSome && !retried) terminal.refusals.retrySilent(now);
+  terminal.retryAt = terminal.refusals.retryAt();
   terminal.timesBusy = outcome.busy ? terminal.timesBusy + 1 : 0;
   if (answer.sentAll) terminal.filled = false;
 
@@ -122,6 +112,8 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
     if (why != 0) return {{}, why};
     return {std::chrono::ceil<std::chrono::milliseconds>(wait)};
   };
+  // No change puts off the rest, or brings it on.
+  const auto rest = answer.sentAll ? Clock::duration() : std::max(Clock::duration(), terminal.until - now);
   const bool full = leaver.unfinished && !outcome.tookSome && !outcome.refused.empty();
   if (outcome.away) return after({}, NotConnected);
   if (!answer.noted) return after(minute_, 800);
@@ -129,17 +121,16 @@ LateTerminals::Next LateTerminals::left(const DeviceRequest::Leaver& leaver, con
     return after(std::min(minute_, minute_ / 20 * (1 << std::min(terminal.timesBusy - 1, 5))));
   if (outcome.divided) return after({});
   if (leaver.unfinished && !full) {
-    after({});
+    after(rest);
     terminal.wantsStep = true;
-    return {std::chrono::ceil<std::chrono::milliseconds>(std::max(nextStep() - now, Clock::duration()))};
+    return {std::chrono::ceil<std::chrono::milliseconds>(std::max(nextStep() - now, rest))};
   }
   if (full) {
     terminal.rounds = 0;
-    return after(*terminal.retryAt - now, code);
+    return after(answer.sentAll ? minute_ : rest, code);
   }
   if (answer.lacks && !refuses) {  // mostly that was on its way meanwhile
-    if (answer.sentAll) return after(++terminal.rounds < 5 ? Clock::duration() : minute_);
-    return after(std::max(Clock::duration(), terminal.until - now));  // no change puts off the rest
+    return after(answer.sentAll && ++terminal.rounds >= 5 ? minute_ : rest);
   }
   terminal.rounds = 0;
   if (refuses) return {{}, code};
@@ -167,8 +158,8 @@ void LateTerminals::bringUpToDate() {
 void LateTerminals::bringUpToDate(std::uint32_t device) {
   {
     const std::lock_guard<std::mutex> lock(mutex_);
-    terminals_[device].late = true;
-    terminals_[device].wantsStep = false;  // it may lack something new besides
+    at(device).late = true;
+    at(device).wantsStep = false;  // it may lack something new besides
   }
   bringUpToDate();
 }

@@ -28,8 +28,8 @@ class LateTerminals {
   // It was emptied, or somebody wants it synchronised: nothing that it refused before counts.
   void startsAnew(std::uint32_t device);
 
-  // How it is sent the rest: see Refusals.
-  Plan planFor(SyncKind kind, const Taken& taken);
+  // How it is sent the rest: see Refusals. Nobody who makes a change waits for what it refuses besides.
+  Plan planFor(SyncKind kind, const Taken& taken, bool change);
   void sent(SyncKind kind, const Taken& taken, const Plan& plan, std::uint32_t upTo);
   // These terminals are sent many users, which took so long to build.
   void sentStep(const std::vector<std::uint32_t>& devices, std::chrono::steady_clock::duration building);
@@ -61,7 +61,6 @@ class LateTerminals {
   struct Terminal {
     Refusals refusals;
     std::optional<Clock::time_point> retryAt{};  // what it refuses; none: it refuses nothing
-    Clock::duration pause{};                     // before that
     bool retries = false;                        // that is on its way again
 
     bool late = false;          // lacks something, and waits for its turn
@@ -77,7 +76,7 @@ class LateTerminals {
     }
   };
 
-  void planRetry(Terminal& terminal, const Refusals::Outcome& outcome, Clock::time_point now) const;
+  Terminal& at(std::uint32_t device);  // with the lock held
   Clock::time_point nextStep() const;
 
   const std::chrono::milliseconds minute_;

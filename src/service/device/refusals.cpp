@@ -1,26 +1,42 @@
 #include "service/device/refusals.h"
 
 #include <algorithm>
-#include <numeric>
 #include <tuple>
 
 namespace {
 
-constexpr std::size_t MOST_RETRIED = 500;  // a full terminal refuses all from some user on
-
-void remove(std::vector<std::string>& from, const std::string& id) {
-  from.erase(std::remove(from.begin(), from.end(), id), from.end());
-}
+constexpr std::ptrdiff_t MOST_RETRIED = 100;  // a full terminal refuses all from some user on
+constexpr int LONGEST_PAUSE = 60;
 
 }  // namespace
 
-std::size_t Refusals::count() const {
-  return std::accumulate(kinds_.begin(), kinds_.end(), std::size_t{0},
-                         [](std::size_t sum, const auto& each) { return sum + each.second.refused.size(); });
+Refusals::Time Refusals::Kind::retryAt(const Refused& record) const {
+  return record.silent() ? record.retryAt : std::max(record.retryAt, nextRetry);
+}
+
+std::optional<Refusals::Time> Refusals::retryAt() const {
+  std::optional<Time> first;
+  for (const auto& [name, kind] : kinds_)
+    for (const Refused& record : kind.refused)
+      if (const Time time = kind.retryAt(record); !first || time < *first) first = time;
+  return first;
+}
+
+bool Refusals::silent() const {
+  return std::any_of(kinds_.begin(), kinds_.end(), [](const auto& kind) {
+    const auto& refused = kind.second.refused;
+    return std::any_of(refused.begin(), refused.end(), [](const auto& record) { return record.silent(); });
+  });
+}
+
+void Refusals::retrySilent(Time now) {
+  for (auto& [name, kind] : kinds_)
+    for (Refused& record : kind.refused)
+      if (record.silent()) record.retryAt = now;
 }
 
 void Refusals::forget() {
-  Refusals anew;
+  Refusals anew(minute_);
   for (const auto& [name, kind] : kinds_)  // which somebody may still be waiting for
     if (kind.deleteAll) anew.kinds_[name] = {kind.losses, true};
   *this = std::move(anew);
@@ -33,7 +49,13 @@ bool Refusals::Plan::operator<(const Plan& other) const {
          std::tie(other.taken, other.from, other.deleteAll, other.aloneBelow, other.retried);
 }
 
-Refusals::Plan Refusals::planFor(SyncKind kind, const Taken& taken, bool retries) {
+// The latest refusals come first. Those whose pauses grow no more take turns, or some would never come.
+std::pair<int, Refusals::Clock::duration> Refusals::Refused::turn(Time now) const {
+  const Clock::duration waited = now - retryAt;
+  return {pause, silent() || pause == LONGEST_PAUSE ? -waited : waited};
+}
+
+Refusals::Plan Refusals::planFor(SyncKind kind, const Taken& taken, Time due) {
   Plan plan;
   plan.taken = plan.from = taken.version;
   const auto found = kinds_.find(kind);
@@ -43,10 +65,23 @@ Refusals::Plan Refusals::planFor(SyncKind kind, const Taken& taken, bool retries
     kinds_.erase(found);
     return plan;
   }
-  if (retries && kind == SyncKind::Users) {
-    const std::size_t count = std::min(known.refused.size(), MOST_RETRIED);
-    plan.retried.assign(known.refused.begin(), known.refused.begin() + count);
-  } else if (retries) {  // of rules there are few: all of them again
+  const auto begin = known.refused.begin();
+  const auto endOfDue = std::partition(begin, known.refused.end(),
+                                       [&](const Refused& record) { return known.retryAt(record) <= due; });
+  if (endOfDue != begin) known.nextRetry = due + minute_;  // unless it takes a good part of these
+  if (kind == SyncKind::Users) {
+    const auto end = begin + std::min(endOfDue - begin, MOST_RETRIED);
+    std::partial_sort(begin, end, endOfDue, [due](const Refused& one, const Refused& other) {
+      return one.turn(due) < other.turn(due);
+    });
+    std::for_each(begin, end, [&](Refused& record) {
+      plan.retried.push_back(record.id);
+      known.retried[record.id] = record.pause;
+      record.retryAt = due + minute_;  // in case that no answer comes
+    });
+    std::sort(plan.retried.begin(), plan.retried.end());  // terminals that refuse the same share their frames
+  } else if (endOfDue != begin) {                         // of rules there are few: all of them again
+    for (const Refused& record : known.refused) known.retried[record.id] = record.pause;
     known.refused.clear();
     known.sentUpTo.reset();
   }
@@ -66,70 +101,98 @@ void Refusals::sent(SyncKind kind, const Taken& taken, const Plan& plan, std::ui
 
 // What it has answered
 
-Refusals::Outcome Refusals::answered(const DeviceRequest::Leaver& leaver, bool moreOnTheWay) {
+Refusals::Outcome Refusals::answered(const DeviceRequest::Leaver& leaver, bool moreOnTheWay, Time now) {
   // What is known of it may have been forgotten while this was on its way.
   for (const auto& goal : leaver.goals) kinds_.try_emplace(goal.kind, Kind{goal.before.losses});
-  const std::size_t before = count();
-  Outcome outcome;
-  std::map<SyncKind, const DeviceRequest::PacketCode*> unanswered;  // the first one, when the link ended
+  Answers answers{now};
+  const DeviceRequest::PacketCode* unanswered = nullptr;  // the first one, when the link ended
   for (const auto& frame : leaver.frames) {
     if (!frame.cargo) continue;
-    if (frame.brokeOff) unanswered.insert({frame.cargo->kind, &frame});
-    if (frame.code != 0) continue;
-    outcome.tookSome |= frame.cargo->what == Cargo::Rows;
-    Kind& kind = kinds_[frame.cargo->kind];
-    for (const std::string& id : frame.cargo->ids) remove(kind.refused, id);
+    if (frame.brokeOff && !unanswered) unanswered = &frame;
+    if (frame.code == 0) take(*frame.cargo, answers);
   }
-  // Refusals last: who takes the members of a group, but not the group, refuses it.
-  for (const auto& frame : leaver.frames) {
-    if (!frame.cargo || frame.code == 0) continue;
-    const auto first = unanswered.find(frame.cargo->kind);
-    fail(frame, first != unanswered.end() && first->second == &frame, outcome);
+  for (const auto& frame : leaver.frames)
+    if (frame.cargo && frame.code != 0) fail(frame, &frame == unanswered, answers);
+  for (auto& [name, kind] : kinds_) {
+    kind.note(answers.news[name], now);
+    if (!kind.refused.empty() || moreOnTheWay) continue;
+    kind.sentUpTo.reset();  // from here on the database tells it better
+    kind.retried.clear();
   }
-  for (auto& [name, kind] : kinds_)  // from here on the database tells it better
-    if (kind.refused.empty() && !moreOnTheWay) kind.sentUpTo.reset();
-  outcome.caughtUp = count() < before;
-  if (!any()) {
-    code_ = 0;
-    silent_ = false;
-  }
-  return outcome;
+  if (!any()) code_ = 0;
+  return answers.outcome;
 }
 
-void Refusals::fail(const DeviceRequest::PacketCode& frame, bool endedTheLink, Outcome& outcome) {
+void Refusals::take(const Cargo& cargo, Answers& answers) const {
+  answers.outcome.tookSome |= cargo.what == Cargo::Rows && cargo.first;
+  const auto kind = kinds_.find(cargo.kind);
+  if (kind == kinds_.end() || (kind->second.refused.empty() && kind->second.retried.empty())) return;
+  for (const std::string& id : cargo.ids)
+    if (cargo.first)
+      answers.news[cargo.kind].taken[id] = cargo.last;
+    else if (kind->second.retried.count(id) > 0)  // and no news of it have been refused meanwhile
+      answers.news[cargo.kind].taken[id] = 0xFFFFFFFF;
+}
+
+void Refusals::fail(const DeviceRequest::PacketCode& frame, bool endedTheLink, Answers& answers) {
   const Cargo& cargo = *frame.cargo;
   Kind& kind = kinds_[cargo.kind];
-  outcome.away |= frame.code == NotConnected;
-  outcome.busy |= frame.code == Busy;
-  outcome.divided |= cargo.ids.size() > 1;
+  answers.outcome.away |= frame.code == NotConnected;
+  answers.outcome.busy |= frame.code == Busy;
+  answers.outcome.divided |= cargo.ids.size() > 1;
+  // Not even if it has taken the members of the group, or the deletion of who had the new user's id.
+  for (const std::string& id : cargo.ids) answers.news[cargo.kind].taken.erase(id);
   if (cargo.what == Cargo::DeleteAll) {
     kind.deleteAll = frame.code == Busy;
   } else if (endedTheLink) {
     // Perhaps by chance, so it is sent the same over its next link. At the second time many are divided, and
     // one counts as refused.
-    const bool again = std::exchange(kind.brokeOver, cargo.ids.front()) == cargo.ids.front();
+    const std::string& id = cargo.ids.front();
+    const bool again = std::exchange(kind.brokeOver, id) == id || kind.retried.count(id) > 0;
     if (cargo.ids.size() > 1 && !again) return kind.goBack(cargo);
-    refuse(frame, kind, outcome);
-    silent_ = !again;
+    refuse(frame, !again, answers);
   } else if (frame.code == NotConnected || frame.code == Busy) {
     kind.goBack(cargo);
   } else {
-    refuse(frame, kind, outcome);
+    refuse(frame, frame.code == TimedOut, answers);
   }
 }
 
-void Refusals::refuse(const DeviceRequest::PacketCode& frame, Kind& kind, Outcome& outcome) {
+void Refusals::refuse(const DeviceRequest::PacketCode& frame, bool silent, Answers& answers) {
   const Cargo& cargo = *frame.cargo;
+  Kind& kind = kinds_[cargo.kind];
   if (cargo.ids.size() > 1) {
     kind.aloneBelow = std::max(kind.aloneBelow, cargo.last + 1);
     return kind.goBack(cargo);
   }
   const std::string& id = cargo.ids.front();
-  remove(kind.refused, id);
-  kind.refused.push_back(id);
-  outcome.refused.push_back(id);
+  const auto before = kind.retried.find(id);
+  const bool again = before != kind.retried.end() && (cargo.kind != SyncKind::Users || !cargo.first);
+  const int pause = std::clamp(again ? 2 * before->second : 0, 1, LONGEST_PAUSE);
+  answers.news[cargo.kind].refused[id] = {id, answers.now + (silent ? 1 : pause) * minute_, cargo.last,
+                                          static_cast<std::uint8_t>(silent ? 0 : pause)};
+  answers.outcome.refused.push_back(id);
   code_ = frame.code;
-  silent_ = frame.code == TimedOut;
+}
+
+void Refusals::Kind::note(const News& news, Time now) {
+  const auto isOld = [&](const Refused& record) {
+    const auto taken = news.taken.find(record.id);
+    return news.refused.count(record.id) > 0 ||
+           (taken != news.taken.end() && taken->second >= record.version);
+  };
+  refused.erase(std::remove_if(refused.begin(), refused.end(), isOld), refused.end());
+  const auto wasRefused = [this](const std::string& id) {
+    const auto pause = retried.extract(id);
+    return !pause.empty() && pause.mapped() > 0;
+  };
+  std::size_t taken = 0, refusedAgain = 0;
+  for (const auto& [id, record] : news.refused) {
+    refusedAgain += wasRefused(id);
+    refused.push_back(record);
+  }
+  for (const auto& [id, version] : news.taken) taken += wasRefused(id);
+  if (10 * taken > taken + refusedAgain) nextRetry = now;
 }
 
 // It has not taken everything behind this version.
