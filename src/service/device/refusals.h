@@ -43,7 +43,7 @@ class Refusals {
     bool away = false;
     bool busy = false;
     bool divided = false;                // it failed to take many at once: each comes by itself
-    bool tookSome = false;               // in order
+    bool tookSome = false;               // of what it is sent in the order of versions
     std::vector<std::string> refused{};  // alone
   };
   Outcome answered(const DeviceRequest::Leaver& leaver, bool moreOnTheWay, Time now);
@@ -80,7 +80,7 @@ class Refusals {
     std::string brokeOver{};                  // the first record of what its last link ended over
     std::vector<Refused> refused{};
     std::map<std::string, int> retried{};  // what is on its way again, with its pauses
-    Time nextRetry{};                      // of what it was not only silent for
+    Time nextRetry{};                      // until then only what was not answered is tried again
 
     Time retryAt(const Refused& record) const;
     void note(const News& news, Time now);
