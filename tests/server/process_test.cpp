@@ -227,8 +227,11 @@ TEST(Site, StartsNginxWheneverItCanAndEndsIt) {
   for (const bool killed : {false, true}) {
     if (killed) kill(master, SIGKILL);  // its workers live on
     ASSERT_TRUE(waitForAnother());
-    EXPECT_EQ(RestClient().logIn(name, password).code(), 0);
+    RestClient browser;
+    EXPECT_EQ(browser.logIn(name, password).code(), 0);
+    EXPECT_EQ(browser.request("POST", "/api/setting/quorvex/start_update").code(), 1021) << "there is none";
   }
+  EXPECT_FALSE(fs::exists(server.path("nginx/logs/error.log"))) << "it grows while another has the port";
   EXPECT_EQ(server.stop(), 0);
   EXPECT_NE(kill(-master, 0), 0) << "nginx has gone, too";
 
