@@ -19,7 +19,7 @@ class LateTerminals {
   using Taken = Refusals::Taken;
   using Plan = Refusals::Plan;
 
-  explicit LateTerminals(std::chrono::milliseconds minute) : minute_(minute) {}
+  explicit LateTerminals(std::chrono::milliseconds minute) : minute_(minute * 9 / 10) {}
 
   void noticed(std::uint32_t device);
   void returned(std::uint32_t device);  // it has a new link
@@ -79,9 +79,9 @@ class LateTerminals {
   Terminal& at(std::uint32_t device);  // with the lock held
   Clock::time_point nextStep() const;
 
-  const std::chrono::milliseconds minute_;
-  std::atomic<bool> asked_{false};  // a task is under way to them
-  mutable std::mutex mutex_;        // guards terminals_
+  const std::chrono::milliseconds minute_;  // a bit less: who waits for one is due with the next round
+  std::atomic<bool> asked_{false};          // a task is under way to them
+  mutable std::mutex mutex_;                // guards terminals_
   std::map<std::uint32_t, Terminal> terminals_;
   Clock::time_point stepBuilt_{};  // the last one
   Clock::duration stepBuilding_{};

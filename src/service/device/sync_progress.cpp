@@ -46,10 +46,10 @@ bool noteLostUsers(const DeviceRequest::Leaver& leaver) {
       continue;
     std::optional<std::uint32_t> version =
         SyncHelper::getTaken(connection(), SyncKind::Users, {leaver.device}).front().version;
-    const bool counted = version >= cargo->last;
+    const bool counted = cargo->first && version >= cargo->last;
     if (counted) version = cargo->last > 0 ? std::optional(cargo->last - 1) : std::nullopt;
     // When the link has ended, the earlier request may still be to be noted.
-    if ((code == NotConnected || (counted && cargo->first)) &&
+    if ((code == NotConnected || counted) &&
         !SyncHelper::setLastVersion(connection(), SyncKind::Users, {leaver.device}, version))
       return false;
   }
