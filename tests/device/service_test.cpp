@@ -524,13 +524,13 @@ TEST_F(DeviceServiceTest, GoesOnHearingATerminalWhileAllThatItHasIsRead) {
   start();
   TerminalSimulator terminal(DeviceSite::terminal(200));
   ASSERT_TRUE(waitStatus(200, 1));
-  // Levels of a hundred doors each.
-  terminal.reply(QX2_CMD_GET_ACCESS_LEVEL, 0, std::string(1176 * 400, 'd'));
-  const std::tuple<int, const char*, std::uint16_t> questions[] = {
-      {TASK_GET_ACCESS_LEVEL, R"({"DeviceCollection": {"rows": [{"id": 200}]}})", QX2_CMD_GET_ACCESS_LEVEL},
-      {TASK_GET_ALL, R"({"ACInfoInServer": [{"Device": {"id": 200}}]})", QX2_CMD_GET_BLACK_LIST},
+  const std::tuple<int, const char*, std::uint16_t, int> questions[] = {
+      {TASK_GET_ACCESS_LEVEL, R"({"DeviceCollection": {"rows": [{"id": 200}]}})", QX2_CMD_GET_ACCESS_LEVEL,
+       1000},
+      {TASK_GET_ALL, R"({"ACInfoInServer": [{"Device": {"id": 200}}]})", QX2_CMD_GET_BLACK_LIST, 400},
   };
-  for (const auto& [command, parameter, last] : questions) {
+  for (const auto& [command, parameter, last, levels] : questions) {  // of a hundred doors each
+    terminal.reply(QX2_CMD_GET_ACCESS_LEVEL, 0, std::string(1176 * levels, 'd'));
     const auto task = post(command, parameter);
     auto answer = std::async(std::launch::async, [&, task = task] { return wait(task); });
     ASSERT_TRUE(terminal.next(last));

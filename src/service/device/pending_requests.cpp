@@ -76,18 +76,21 @@ void PendingRequests::received(const packet_ptr& part, const DeviceConnectionPtr
     if (!request->awaits(part, link.get())) continue;
     const packet_ptr answer = request->handleReceivedPacket(part);
     if (!answer) return;
-    const auto backlog = link ? link->backlog(answer->packetSize()) : nullptr;
-    const auto work = [this, request, answer, backlog] { handlePacket(request, answer); };
     const int task = request->task()->command();
     const std::uint16_t command = answer->getUInt16(QX2_CMD);
-    if (command == QX2_CMD_GET_LOG || command == QX2_CMD_START_LOG_MON) return threads_.events.post(work);
-    // What a terminal has taken of its settings counts behind what it had said of them before.
-    if (task == TASK_UPDATE_DEVICE || command == QX2_CMD_SET_CONFIG) return threads_.records.post(work);
+    const bool manyUsers = task == TASK_GET_ALL || command == QX2_CMD_GET_USER;
     // As JSON a long list of records takes much memory, so they are read one at a time. A short one waits for
     // nobody: until it is read, its terminal may be sent no further changes.
     constexpr std::size_t longList = 1 << 16;
-    const bool isLong = answer->packetSize() > longList && findCommands(&RecordCommands::get, command);
-    if (task == TASK_GET_ALL || command == QX2_CMD_GET_USER || isLong) return threads_.users.post(work);
+    const bool isLong =
+        !manyUsers && answer->packetSize() > longList && findCommands(&RecordCommands::get, command);
+    // Nothing follows a list that is only long, and its terminal goes on being heard.
+    const auto backlog = link && !isLong ? link->backlog(answer->packetSize()) : nullptr;
+    const auto work = [this, request, answer, backlog] { handlePacket(request, answer); };
+    if (command == QX2_CMD_GET_LOG || command == QX2_CMD_START_LOG_MON) return threads_.events.post(work);
+    // What a terminal has taken of its settings counts behind what it had said of them before.
+    if (task == TASK_UPDATE_DEVICE || command == QX2_CMD_SET_CONFIG) return threads_.records.post(work);
+    if (manyUsers || isLong) return threads_.users.post(work);
     return work();
   }
   // It is still at what was given up, and comes to the rest after that. Others could say so for ever.
