@@ -140,7 +140,7 @@ void Refusals::fail(const DeviceRequest::PacketCode& frame, bool endedTheLink, A
   answers.outcome.away |= frame.code == NotConnected;
   answers.outcome.busy |= frame.code == Busy;
   answers.outcome.divided |= cargo.ids.size() > 1;
-  // Not even if it has taken the members of the group, or the deletion of who had the new user's id.
+  // It lacks them, even if it has taken the group's members, or the deletion of him who had the user's id.
   for (const std::string& id : cargo.ids) answers.news[cargo.kind].taken.erase(id);
   if (cargo.what == Cargo::DeleteAll) {
     kind.deleteAll = frame.code == Busy;
