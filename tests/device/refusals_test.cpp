@@ -160,6 +160,10 @@ TEST_F(RefusalsTest, OnlyWhoHasTakenTheNewsHasThem) {
   answer(user, 0, 7);
   now += 1min;
   EXPECT_EQ(retried(), user);
+  answer(user, REFUSED);
+  answer(user, 0, 7);
+  now += 2min;
+  EXPECT_EQ(retried(), user);
   answer(user, REFUSED, 9);
   answer(user, 0);
   now += 1min;

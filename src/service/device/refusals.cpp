@@ -175,7 +175,10 @@ void Refusals::refuse(const DeviceRequest::PacketCode& frame, bool silent, Answe
   code_ = frame.code;
 }
 
-void Refusals::Kind::note(const News& news, Time now) {
+void Refusals::Kind::note(News& news, Time now) {
+  for (const Refused& record : refused)  // what is tried again has no version
+    if (const auto again = news.refused.find(record.id); again != news.refused.end())
+      again->second.version = std::max(again->second.version, record.version);
   const auto isOld = [&](const Refused& record) {
     const auto taken = news.taken.find(record.id);
     return news.refused.count(record.id) > 0 ||

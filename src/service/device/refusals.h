@@ -83,7 +83,7 @@ class Refusals {
     Time nextRetry{};                      // until then only what was not answered is tried again
 
     Time retryAt(const Refused& record) const;
-    void note(const News& news, Time now);
+    void note(News& news, Time now);
     void goBack(const Cargo& cargo);
   };
   struct Answers {
